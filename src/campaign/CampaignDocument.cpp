@@ -413,8 +413,9 @@ TTrackingInfos TCampaignDocument::TrackingInfos() const {
 TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode) const {
   TMessageSnapshot snapshot;
   snapshot.HeaderLines = HeadersToList(Content.HeaderInfos, Content.HeaderUse, mode, Preferences.Routing.Use, true);
-  snapshot.Html = WithWholeFields(Content.GetSource());
-  snapshot.Text = Content.GetText();
+  for (auto &[name, value] : snapshot.HeaderLines) value = WithoutMarks(std::move(value));
+  snapshot.Html = WithWholeFields(WithoutMarks(Content.GetSource()));
+  snapshot.Text = WithoutMarks(Content.GetText());
   snapshot.HasHtml = Content.HasHtml();
   snapshot.Charset = Content.GetProjectCharset();
   snapshot.Attachments = Content.Attachments;
@@ -424,12 +425,12 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.Columns = MessageColumns();
   const auto references = std::make_shared<TReferences>(References);
   for (TReference &reference : references->Items)
-    for (TContenu &content : reference.Contents) content.Text = WithWholeFields(content.Text);
+    for (TContenu &content : reference.Contents) content.Text = WithWholeFields(WithoutMarks(content.Text));
   snapshot.References = references;
   for (const std::string &variable : Preferences.GlobalVars) {
     const size_t equals = std::min(variable.find('='), variable.size());
     snapshot.GlobalVariables.emplace_back(variable.substr(0, equals),
-                                          variable.substr(std::min(equals + 1, variable.size())));
+                                          WithoutMarks(variable.substr(std::min(equals + 1, variable.size()))));
   }
   snapshot.Language = Preferences.Language;
 
@@ -446,6 +447,16 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.BoundaryFirstLength = Preferences.BoundaryFirstLength;
   snapshot.BoundarySecondLength = Preferences.BoundarySecondLength;
   return snapshot;
+}
+
+std::string TCampaignDocument::WholeHtml() const {
+  std::string html = Content.GetSource();
+  for (const TReference &reference : References.Items)
+    for (const TContenu &content : reference.Contents) html += content.Text;
+  for (const std::string &variable : Preferences.GlobalVars)
+    if (const size_t equals = variable.find('='); equals != variable.npos)
+      html = ReplaceNoCase(html, "{*" + variable.substr(0, equals) + "}", variable.substr(equals + 1));
+  return html;
 }
 
 void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_view newText) {

@@ -68,6 +68,9 @@ public:
   /// Of the files' charset, which is the message's; UTF-8 for one that nobody knows.
   int CodePage() const;
 
+  /// All HTML that recipients may get, with the campaign's variables, which may hold any part of it.
+  std::string WholeHtml() const;
+
   /// Another name for a merge field ("{Ville}", "{Town}"), or another address, in the message and in the rules.
   void ReplaceEverywhere(std::string_view oldText, std::string_view newText);
 

@@ -27,6 +27,7 @@
 #include <algorithm>
 #include <future>
 #include <map>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -309,14 +310,17 @@ TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails,
   constexpr size_t shown = 10;
   TMailFindings people;
   std::string names;
+  std::set<std::string> named;
   for (const auto &[mail, finding, isComplaint, isByProgram] : mails.Unproven) {
     if (isComplaint != areComplaints) continue;
-    const std::string &address = finding.Person.Address;
-    if (people.size() < shown) names += (people.empty() ? "" : ", ") + (address.empty() ? finding.Key : address);
     people.push_back(finding);
+    const std::string &address = finding.Person.Address;
+    if (const auto [name, isNew] = named.insert(address.empty() ? finding.Key : address);
+        isNew && named.size() <= shown)
+      names += (named.size() == 1 ? "" : ", ") + *name;
   }
   if (people.empty()) return {};
-  if (people.size() > shown) names += ", ...";
+  if (named.size() > shown) names += ", ... (" + std::to_string(named.size()) + ")";
   const TAct act = ask({.text = LocFormat(areComplaints ? "qsComplaintUnproven" : "qsBounceUnproven", names),
                         .acts = {areComplaints ? "qsComplaintAddUnproven" : "qsBounceAddUnproven"},
                         .leave = "qsBounceLeaveUnproven",

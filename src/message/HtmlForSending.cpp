@@ -7,6 +7,7 @@
 #include "message/LocalAddresses.h"
 #include "message/MergeFields.h"
 #include "message/PhysicalUrl.h"
+#include "message/Template.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
@@ -115,7 +116,7 @@ private:
       text += Pixel(tracking.RenderingImages + "_" + tracking.RenderingSession + "_.gif") + "\r\n";
     if (campaign_.Purpose == BuildPurpose::Send && tracking.Active && !tracking.Suspended && tracking.OpenTracking)
       text += Pixel(Tracked("", TTrackedLinks::OpeningId, false)) + "\r\n";
-    if (campaign_.Signature) text += WithEmbedded(campaign_.Signature->Html, embedded_) + "\r\n";
+    if (campaign_.Signature) text += WithEmbedded(WithWayOut(campaign_.Signature->Html, campaign_), embedded_) + "\r\n";
     return text;
   }
 

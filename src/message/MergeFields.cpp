@@ -4,6 +4,7 @@
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlTokens.h"
+#include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
@@ -103,6 +104,13 @@ std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view>
   return used;
 }
 
+std::string WithoutMarks(std::string text) {
+  std::erase_if(text, [](char c) { return c > 0 && c < ' ' && c != '\t' && c != '\r' && c != '\n'; });
+  for (const std::string_view mark : {MarkedLinkStart, MarkedLinkEnd})
+    while (text.find(mark) != text.npos) text = Replace(text, mark, "");
+  return text;
+}
+
 std::string WithWholeFields(std::string_view html) {
   const auto isTakenApart = [html] {
     for (size_t open = html.find('{'); open != html.npos; open = html.find('{', open + 1))
@@ -153,6 +161,18 @@ std::string RenameField(std::string_view text, std::string_view oldName, std::st
     from = at + field.size();
   }
   return out.append(text.substr(from));
+}
+
+bool IsOfRecipient(SystemVariable variable) {
+  switch (variable) {
+  case SystemVariable::MessageId:
+  case SystemVariable::MessageProof:
+  case SystemVariable::WebCopyDataNum:
+  case SystemVariable::WebCopyKey:
+  case SystemVariable::CalcLng:
+  case SystemVariable::ListUnsubscribe: return true;
+  default: return false;
+  }
 }
 
 bool CheckTovarellePersoField(std::string_view written, const TMessageSnapshot &campaign) {

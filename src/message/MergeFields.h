@@ -29,6 +29,8 @@ enum class SystemVariable {
 };
 /// By the name behind "$", without letter case.
 SystemVariable SystemVariableNamed(std::string_view name);
+/// Tells something of whom the message goes to.
+bool IsOfRecipient(SystemVariable variable);
 
 /// Every text between "{" and the next "}", in order. A "{" before that begins anew.
 std::vector<std::string_view> FieldsOf(std::string_view text);
@@ -47,6 +49,8 @@ std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign);
 /// gone: somebody would read nothing there, or what is meant for others.
 std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campaign);
 
+/// Without the characters by which the program itself marks fields of its own: pages may come from anywhere.
+std::string WithoutMarks(std::string text);
 /// HTML in which no field is taken apart by the looks of its name, as "{<b>Name</b>}" is: it becomes "<b>{Name}</b>".
 std::string WithWholeFields(std::string_view html);
 

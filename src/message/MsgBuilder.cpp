@@ -249,7 +249,11 @@ void TMsgBuilder::TextBody() {
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
   texts.push_back(TextWithUnsubscribeLink(campaign_));
   std::string signature;
-  if (campaign_.Signature) signature = campaign_.Signature->Text + "\r\n";
+  if (campaign_.Signature) {
+    signature = WithWayOut(campaign_.Signature->Text, campaign_);
+    if (signature != campaign_.Signature->Text) signature = Replace(signature, "&amp;", "&");
+    signature += "\r\n";
+  }
   if (!signature.empty() && !campaign_.Text.empty() && !campaign_.Text.ends_with('\n')) signature.insert(0, "\r\n");
   Body(TextForm::Plain, std::move(texts), signature);
 }

@@ -6,6 +6,7 @@
 #include "message/FieldWalk.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
+#include "message/LinkPlaces.h"
 #include "message/MailLines.h"
 #include "message/TextOfHtml.h"
 #include "message/TrackingUrls.h"
@@ -77,6 +78,13 @@ std::string BehindSeparator(std::string value, const TMessageSnapshot &campaign)
   return value;
 }
 
+TReferences ReferencesOf(const TMessageSnapshot &campaign) {
+  TReferences references = campaign.References ? *campaign.References : TReferences();
+  for (TReference &reference : references.Items)
+    for (TContenu &content : reference.Contents) content.Text = WithWayOut(std::move(content.Text), campaign);
+  return references;
+}
+
 /// The machine's full name, or the sender's domain: readers suspect a Message-ID without one.
 std::string HostNameFor(const TMessageSnapshot &campaign) {
   const std::string machine = GetHostName();
@@ -89,6 +97,21 @@ std::string HostNameFor(const TMessageSnapshot &campaign) {
 }
 
 } // namespace
+
+std::string WithWayOut(std::string text, const TMessageSnapshot &campaign) {
+  if (campaign.Purpose != BuildPurpose::Send) return text;
+  const TTrackingInfos &tracking = campaign.Tracking;
+  const auto ofReader = [&](const std::string &mail) { return MailOfReader(mail, LinkSeparator(campaign)); };
+  if (!tracking.Active) text = WithMailsToUnsubscribe(std::move(text), ofReader);
+  if (PosFromNoCase(UnsubscribePlaceholder, text) == text.npos) return text;
+  std::string own;
+  if (tracking.Active && !tracking.Suspended) own = ResolveMarkedLinks(GetBuildUSBLink(campaign), campaign);
+  if (own.empty() && !tracking.UsbAdmin.empty()) own = ofReader(MailToUnsubscribe(tracking.UsbAdmin));
+  if (own.empty()) return text;
+  for (const std::string_view ending : {"/", ""})
+    text = ReplaceNoCase(text, std::string(UnsubscribePlaceholder).append(ending), own);
+  return text;
+}
 
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign) {
   std::string out;
@@ -111,8 +134,8 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
 
 TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHiddenReferences)
     : Campaign(campaign), KeepHiddenReferences(keepHiddenReferences),
-      References(campaign.References ? *campaign.References : TReferences(), CaptionsOf(campaign)),
-      CodePage(CodePageOf(campaign)), EmailColumn(ColumnOfContent(campaign, ContentKind::Email)),
+      References(ReferencesOf(campaign), CaptionsOf(campaign)), CodePage(CodePageOf(campaign)),
+      EmailColumn(ColumnOfContent(campaign, ContentKind::Email)),
       Md5Column(ColumnOfContent(campaign, ContentKind::Md5)),
       LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)), HostName(HostNameFor(campaign)) {}
 

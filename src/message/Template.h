@@ -129,3 +129,5 @@ private:
 
 /// Marked links become their final addresses, with fields for what the recipient adds.
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign);
+/// HTML beside the page, such as a signature, may hold the line by which people unsubscribe. It does so there, too.
+std::string WithWayOut(std::string text, const TMessageSnapshot &campaign);

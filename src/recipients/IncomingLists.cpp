@@ -413,14 +413,24 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   emit DestFileChanged();
 }
 
-/// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on.
-static void KnowMoved(const TDataList &list, int first, const TReachedPeople &reached,
-                      const std::vector<TMovedPerson> &moved) {
+/// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on. Unless a
+/// successor has that address now.
+static void KnowMoved(TDataList &list, int first, TReachedPeople &reached, const std::vector<TMovedPerson> &moved) {
   std::unordered_map<std::string, std::string_view> formerKeys; // by the present ones
+  std::unordered_map<std::string_view, std::string> addresses;  // by the former ones
   for (const auto &[former, address] : moved)
-    if (const std::string key = KeyOfAddress(address, list); reached.HasReceived(former) && !reached.Has(key))
+    if (const std::string key = KeyOfAddress(address, list); reached.HasReceived(former) && !reached.Has(key)) {
       formerKeys.emplace(key, former);
+      addresses.emplace(former, address);
+    }
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::vector<std::string> succeeded;
+  for (int row = first; !formerKeys.empty() && row < list.GetCount(); ++row)
+    if (const auto known = addresses.extract(list.Get(row).GetField(md5)); known) {
+      formerKeys.erase(KeyOfAddress(known.mapped(), list));
+      succeeded.push_back(known.mapped());
+    }
+  if (!succeeded.empty()) reached.Reach(list, succeeded);
   for (int row = first; !formerKeys.empty() && row < list.GetCount(); ++row)
     if (const auto known = formerKeys.find(std::string(list.Get(row).GetField(md5))); known != formerKeys.end())
       list.Get(row).SetField(md5, known->second);

@@ -172,25 +172,28 @@ private:
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now) {
   const TSharedValues shared(before, now);
   if (!shared.HaveNames()) return {};
-  std::unordered_map<std::string, std::vector<TRow>> gone; // by their values
-  for (const TRow row : OnlyIn(before, now))
-    if (std::string values = shared.OfBefore(row); !values.empty()) gone[std::move(values)].push_back(row);
   std::vector<std::pair<TRow, std::string>> come;
-  std::unordered_map<std::string, size_t> alike;
+  std::unordered_map<std::string, std::vector<TRow>> gone, alike; // of both lists, by their values
   const int address = now.GetFieldByContent(ContentKind::Email);
-  if (!gone.empty())
-    for (const TRow row : OnlyIn(now, before))
-      if (std::string values = shared.OfNow(row); gone.contains(values) && IsEmail(row.GetField(address))) {
-        alike.emplace(values, 0);
-        come.emplace_back(row, std::move(values));
-      }
+  for (const TRow row : OnlyIn(now, before))
+    if (std::string values = shared.OfNow(row); !values.empty() && IsEmail(row.GetField(address))) {
+      alike.try_emplace(values);
+      come.emplace_back(row, std::move(values));
+    }
   if (come.empty()) return {};
-  for (const TRow row : RowsWhere(now.Rows(), [&](const TRow &each) { return alike.contains(shared.OfNow(each)); }))
-    ++alike[shared.OfNow(row)];
-  const int email = before.GetFieldByContent(ContentKind::Email), md5 = before.GetFieldByContent(ContentKind::Md5);
+  for (const TRow row : now.Rows())
+    if (const auto known = alike.find(shared.OfNow(row)); known != alike.end()) known->second.push_back(row);
+  const int md5 = before.GetFieldByContent(ContentKind::Md5), md5Now = now.GetFieldByContent(ContentKind::Md5);
+  for (const TRow row : before.Rows())
+    if (const auto known = alike.find(shared.OfBefore(row)); known != alike.end() && !row.IsEmptyField(md5))
+      // His address may belong to a successor.
+      if (std::ranges::none_of(
+              known->second, [&, key = row.GetField(md5)](const TRow &other) { return other.GetField(md5Now) == key; }))
+        gone[known->first].push_back(row);
+  const int email = before.GetFieldByContent(ContentKind::Email);
   std::vector<TNamesake> found;
   for (const auto &[person, values] : come)
-    if (const std::vector<TRow> &former = gone[values]; alike[values] <= MostAlike && former.size() <= MostAlike)
+    if (const std::vector<TRow> &former = gone[values]; alike[values].size() <= MostAlike && former.size() <= MostAlike)
       for (const TRow &row : former)
         found.push_back(
             {std::string(row.GetField(md5)), std::string(row.GetField(email)), std::string(person.GetField(address))});

@@ -2,6 +2,7 @@
 #include "campaign/ReachedPeople.h"
 #include "recipients/PersonNumbers.h"
 #include "shared/Emails.h"
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -51,13 +52,18 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
   for (size_t i = 0; proven && i < keys.size(); ++i)
     if (const auto *known = people_.Find((*proven)[i]); known && known->Key != keys[i]) others.emplace_back(i, known);
   if (others.empty()) return {};
-  std::unordered_set<std::string_view> named(keys.begin(), keys.end()), before;
+  std::unordered_map<std::string_view, size_t> named;
+  for (size_t i = 0; i < keys.size(); ++i) named.emplace(keys[i], i);
+  std::unordered_set<std::string_view> before;
   for (const auto &[number, known] : people_.Numbers()) before.insert(known.Key);
   TTellingValues telling;
   for (const TRow &row : people.Rows) telling.Add(filling, row);
   std::vector<TMovedPerson> moved;
   for (const auto &[i, known] : others) {
-    if (before.contains(keys[i]) || named.contains(known->Key)) continue;
+    if (before.contains(keys[i])) continue;
+    // A successor may have his former address.
+    if (const auto there = named.find(known->Key); there != named.end())
+      if (telling.AreSame(filling, people.Rows[there->second], known->Traits) != TTellingValues::Answer::No) continue;
     const TTellingValues::Answer same = telling.AreSame(filling, people.Rows[i], known->Traits);
     if (same != TTellingValues::Answer::No)
       (same == TTellingValues::Answer::Yes ? moved : perhaps)

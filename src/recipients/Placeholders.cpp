@@ -1,4 +1,5 @@
 #include "recipients/Placeholders.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/LetterPeople.h"
@@ -10,6 +11,7 @@
 #include "recipients/GreetingColumn.h"
 #include "recipients/RecipientRules.h"
 #include "shared/Charsets.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <unordered_set>
 
@@ -28,8 +30,13 @@ std::vector<TLetterPerson> PeopleBeforeRecord(const TCampaignDocument &campaign)
   if (!people.empty() || !sent || (campaign.Preferences.Tracking.ReachedBefore && campaign.Record->LetterCount()))
     return people;
   const auto minute = static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000);
+  std::unordered_set<std::string> elsewhere; // another campaign has them, and may be canceled
+  for (const std::string &address :
+       StringToList(ReadFileIfExists(campaign.Folder + CampaignFile::Elsewhere).value_or(""), '\n'))
+    elsewhere.insert(KeyOfAddress(address, campaign.Recipients));
   for (const std::string &key : campaign.Reached.UnknownTo(*campaign.Record))
-    std::ranges::copy(key, people.emplace_back(TLetterPerson{.Minute = minute}).Key.begin());
+    if (!elsewhere.contains(key))
+      std::ranges::copy(key, people.emplace_back(TLetterPerson{.Minute = minute}).Key.begin());
   return people;
 }
 

@@ -145,17 +145,6 @@ std::string FirstOf(std::vector<std::string> texts, size_t most) {
   return Joined(texts);
 }
 
-/// All that recipients may get, with the campaign's variables, which may hold any part of it.
-std::string WholeHtml(const TCampaign &campaign) {
-  std::string html = campaign.Content.GetSource();
-  for (const TReference &reference : campaign.References.Items)
-    for (const TContenu &content : reference.Contents) html += content.Text;
-  for (const std::string &variable : campaign.Preferences.GlobalVars)
-    if (const size_t equals = variable.find('='); equals != variable.npos)
-      html = ReplaceNoCase(html, "{*" + variable.substr(0, equals) + "}", variable.substr(equals + 1));
-  return html;
-}
-
 std::vector<std::string> ObjectsIn(const std::string &html) {
   std::vector<std::string> objects;
   ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
@@ -245,7 +234,9 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
-      told_(html ? FirstOf(HostsThatAreTold(WholeHtml(session.Campaign), session.Snapshot(BuildPurpose::Send)), 20)
+      told_(html ? FirstOf(HostsThatAreTold(session.Campaign.WholeHtml(), session.Snapshot(BuildPurpose::Send),
+                                            values_.GivenHtml),
+                           20)
                  : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
@@ -278,6 +269,7 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
   if (const TUploadFtpSite *site = session.WebCopySite()) {
     found.WebCopy = site->HostWebFolder; // as the person knows it
     found.WebCopyOf = senders.OwnerOf(SenderPart::WebCopy, settings.WebCopyId, sender);
+    if (found.WebCopyOf.empty()) found.WebCopyOf = senders.OwnerOf(*site, sender);
   }
   std::vector<std::string> lists;
   for (const std::string &list : settings.Blacklists)
@@ -285,7 +277,7 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
       lists.push_back(ExtractFilenameNoExt(list) + " (" + owner + ")");
   found.BlocklistsOf = Joined(lists);
   found.LoginOf = senders.OwnerOf(settings.Smtp, sender);
-  const std::vector<std::string> pictures = html ? ObjectsIn(WholeHtml(session.Campaign)) : std::vector<std::string>();
+  const std::vector<std::string> pictures = html ? ObjectsIn(session.Campaign.WholeHtml()) : std::vector<std::string>();
   for (const TUploadFtpSite &site : session.UploadSites.Sites) {
     const std::string folder = WebAddressOf(site);
     const auto isThere = [&](const std::string &picture) { return BeginsNoCase(picture, folder); };

@@ -3,12 +3,14 @@
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/RecordFile.h"
 #include "data/RowsWhere.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "sending/BothAddresses.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "session/CampaignFolders.h"
@@ -147,11 +149,18 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
   std::vector<TMovedPerson> people;
   const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email),
             sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent);
+  std::unordered_map<std::string, TRow> there; // at the former addresses
+  for (const auto &[key, former] : moved) there[former];
+  for (const TRow row : campaign.Recipients.Rows())
+    if (const auto at = there.find(KeyOfAddress(row.GetField(email), campaign.Recipients)); at != there.end())
+      at->second = row;
   for (const TRow row : campaign.Recipients.Rows()) {
     const std::string address(row.GetField(email));
     if (IsSent(row, sent)) continue; // he was asked about with an import
-    if (const auto person = moved.extract(KeyOfAddress(address, campaign.Recipients)); person)
-      people.push_back({person.mapped(), address});
+    const auto person = moved.extract(KeyOfAddress(address, campaign.Recipients));
+    if (!person) continue;
+    const TRow other = there[person.mapped()];
+    if (!other || !HaveOtherNames(row, other)) people.push_back({person.mapped(), address});
   }
   return people;
 }
@@ -163,6 +172,7 @@ std::vector<std::string> CampaignsWithMessage(const TSession &session) {
   std::vector<std::string> names;
   for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
     if (records.contains(folder.RecordId)) names.push_back(folder.Name);
+  if (names.size() > 1) std::erase(names, session.Campaign.Name()); // whose own send was stopped before anybody got it
   return names;
 }
 
@@ -197,11 +207,17 @@ void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {
   std::vector<std::string> reached; // they are until the campaign is saved
   if (campaign.Record)
     campaign.Record->Each([&](std::string_view key) { reached.emplace_back(key); }, [](std::string_view) {});
+  const auto &tracking = campaign.Preferences.Tracking;
+  std::vector<std::string> letters = NotedLetters(campaign.RecordPlaces()); // they were sent from here
+  std::erase_if(letters, [own = tracking.Id + " " + tracking.FormerIds](const std::string &letter) {
+    return letter.empty() || own.find(letter) == own.npos;
+  });
   const std::string id = NewRecordId();
   WriteFile(campaign.Folder + CampaignFile::Id, id);
   campaign.Id = id;
   campaign.Record = std::make_shared<TRecord>(campaign.RecordPlaces());
   campaign.Record->Add(reached);
+  for (const std::string &letter : letters) NoteLetter(campaign.RecordPlaces(), letter);
 }
 
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {

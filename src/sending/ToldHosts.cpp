@@ -42,6 +42,10 @@ public:
         LookAt(source.substr(std::min(source.find('>') + 1, source.size())), true);
     });
   }
+  void LookAtValues(std::string_view html) {
+    areValues_ = true;
+    LookAt(html);
+  }
   std::vector<std::string> Hosts() const { return {hosts_.begin(), hosts_.end()}; }
 
 private:
@@ -63,13 +67,13 @@ private:
 
   /// Texts for some people and their values may be any part of an address.
   void LookInto(std::string_view value, bool isAddress = false) {
-    if (value.find('{') == value.npos) return;
+    if (!areValues_ && value.find('{') == value.npos) return;
     std::string all(value);
     const auto texts =
         campaign_.References ? ReferencesIn({value}, *campaign_.References) : std::vector<const TReference *>();
     for (const TReference *text : texts)
       for (const TContenu &content : text->Contents) all += content.Text;
-    if (!HasValueOfRecipient(all)) return;
+    if (!areValues_ && !HasValueOfRecipient(all)) return;
     // As browsers read it, who drop tabs and line ends, and need no slashes.
     std::erase_if(all, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
     for (const char *scheme : {"https:", "http:"}) all = ReplaceNoCase(all, scheme, "//");
@@ -84,25 +88,31 @@ private:
       isNamed = true;
     }
     const bool isOwn = BeginsNoCase(TrimView(value), "file:") || BeginsNoCase(TrimView(value), "cid:");
-    if (isAddress && !isOwn && (!isNamed || !texts.empty())) hosts_.emplace(Trim(value)); // nobody knows where it leads
+    if (isAddress && !isOwn && !areValues_ && (!isNamed || !texts.empty()))
+      hosts_.emplace(Trim(value)); // nobody knows where it leads
   }
 
   bool HasValueOfRecipient(std::string_view text) const {
     return std::ranges::any_of(FieldsOf(text), [&](std::string_view field) {
-      const bool isText = campaign_.References && campaign_.References->GetReferenceWithID(DecodeEntities(field));
-      const bool isProof = PosFromNoCase("$message", field) == 0; // of whom the message went to
-      return !isText && (isProof || CheckTovarellePersoField(field, campaign_));
+      const std::string name = DecodeEntities(field);
+      const bool isText = campaign_.References && campaign_.References->GetReferenceWithID(name);
+      const bool isVariable = name.size() > 1 && (name[0] == '$' || name[0] == '*');
+      return !isText && ((isVariable && IsOfRecipient(SystemVariableNamed(name.substr(1)))) ||
+                         CheckTovarellePersoField(field, campaign_));
     });
   }
 
   const TMessageSnapshot &campaign_;
   std::set<std::string> hosts_;
+  bool areValues_ = false;
 };
 
 } // namespace
 
-std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign) {
+std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign,
+                                          std::string_view values) {
   TToldHosts told(campaign);
   told.LookAt(html);
+  told.LookAtValues(values);
   return told.Hosts();
 }

@@ -7,4 +7,6 @@
 #include <vector>
 
 /// The servers. `html` is all that recipients may get.
-std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign);
+/// `values` are parts of it that some people read: whoever keeps their pictures knows these.
+std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign,
+                                          std::string_view values = {});

@@ -1,5 +1,6 @@
 #include "sending/UsedServers.h"
 #include "base/Errors.h"
+#include "message/LinkPlaces.h"
 #include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
@@ -25,19 +26,26 @@ bool IsIn(const TAnswers &answers, const std::string &address) {
 bool HasField(const std::string &address) { return address.find('{') != std::string::npos; }
 
 /// Those that aren't of the company of `sender`. A field may lead anywhere.
-TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender) {
+enum class Use { Now, Any };
+TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender, Use use = Use::Now) {
   const TMessageContent &content = campaign.Content;
   const THeaderInfos &header = content.HeaderInfos;
   TAnswers found;
-  const auto add = [&](bool isUsed, const std::string &address, SenderPart part) {
-    const std::string plain = HasField(address) ? Trim(address) : LowerText(TrimView(address));
-    if (isUsed && (IsEmail(plain) || HasField(plain)) && CompanyOf(plain) != CompanyOf(sender) && !IsIn(found, plain))
-      found.emplace_back(plain, part);
+  const auto add = [&](bool isUsed, const std::string &text, SenderPart part) {
+    const std::string address = Trim(ExtractEmailAddress("<" + text + ">")); // as the header takes it
+    const std::string plain = HasField(address) ? address : LowerText(address);
+    const bool isStrange = HasField(plain) || (IsEmail(plain) && CompanyOf(plain) != CompanyOf(sender));
+    if (isUsed && isStrange && !IsIn(found, plain)) found.emplace_back(plain, part);
   };
   add(true, header.ReplyToMail, SenderPart::Answers);
-  add(content.HeaderUse.Cc, header.CcMail, SenderPart::Copies);
-  add(content.HeaderUse.Confirmation, header.ConfirmMail, SenderPart::Receipts);
+  add(content.HeaderUse.Cc || use == Use::Any, header.CcMail, SenderPart::Copies);
+  add(content.HeaderUse.Confirmation || use == Use::Any, header.ConfirmMail, SenderPart::Receipts);
   add(true, campaign.Preferences.Tracking.UnsubscribeAdmin, SenderPart::Unsubscribers);
+  if (!content.TrackingActive) // else the service hears them
+    WithMailsToUnsubscribe(campaign.WholeHtml() + "\n" + content.GetText(), [&](const std::string &link) {
+      add(true, AddressOfMail(link), SenderPart::Unsubscribers);
+      return link;
+    });
   return found;
 }
 
@@ -50,6 +58,11 @@ void Note(const TSession &session, const char *section, const std::vector<std::s
   } catch (const EFileError &error) { // the message leaves all the same
     DebugHandleException(error, ownData);
   }
+}
+
+/// Another customer of an agency isn't to get the answers.
+std::string OfCompany(const std::string &address, const std::string &sender) {
+  return address + " " + CompanyOf(sender);
 }
 
 bool IsNoted(const TSession &session, const char *section, const std::string &used) {
@@ -74,7 +87,8 @@ bool HasStrangeBounces(const TSession &session) {
   const TSenders senders(session);
   if (!senders.OwnerOf(SenderPart::Bounces, bounces, sender).empty()) return true;
   const auto used = senders.Find(sender);
-  return CompanyOf(bounces) != CompanyOf(sender) && !EqualNoCase(bounces, smtp.UserName) &&
+  const bool isLogin = smtp.Authentification && EqualNoCase(bounces, smtp.UserName); // some servers take no other
+  return CompanyOf(bounces) != CompanyOf(sender) && !isLogin &&
          !(used && EqualNoCase((*used)[SenderPart::Bounces], bounces)) &&
          EqualNoCase(bounces, TrimView(session.Campaign.Stored().Preferences.Smtp.Sender)); // else it was entered here
 }
@@ -82,7 +96,7 @@ bool HasStrangeBounces(const TSession &session) {
 void NoteAnswerAddresses(const TSession &session) {
   std::vector<std::string> used;
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
-  for (const auto &answer : AnswersOf(session.Campaign, sender)) used.push_back(answer.first);
+  for (const auto &answer : AnswersOf(session.Campaign, sender)) used.push_back(OfCompany(answer.first, sender));
   if (!used.empty()) Note(session, addresses, used);
 }
 
@@ -92,12 +106,15 @@ bool IsRightLinksAddress(const TSession &session) { return IsNoted(session, link
 
 std::vector<std::string> StrangeAnswerAddresses(const TSession &session) {
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
-  const TAnswers stored = AnswersOf(session.Campaign.Stored(), sender);
+  const TAnswers stored = AnswersOf(session.Campaign.Stored(), sender, Use::Any);
   std::vector<std::string> found;
   for (const auto &[address, part] : AnswersOf(session.Campaign, sender)) {
     const bool wasEnteredHere = !IsIn(stored, address);
     const bool isOthers = !TSenders(session).OwnerOf(part, address, sender).empty();
-    if (!wasEnteredHere && (isOthers || !IsNoted(session, addresses, address))) found.push_back(address);
+    // Where a field leads, a list says, and that came with a stranger's campaign.
+    const bool isKnown = IsNoted(session, addresses, OfCompany(address, sender)) &&
+                         !(HasField(address) && session.Campaign.Preferences.IsSenderGiven);
+    if (!wasEnteredHere && (isOthers || !isKnown)) found.push_back(address);
   }
   return found;
 }

@@ -57,6 +57,10 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
                            }),
                  email);
   for (const int column : texts) {
+    if (session.Campaign.Preferences.IsSenderGiven)
+      for (const TRow row : list.Rows())
+        if (const std::string_view value = row.GetField(column); value.find('<') != value.npos)
+          (GivenHtml += value) += '\n';
     const std::vector<TRow> brought = RowsWhere(
         list.Rows(), [&](const TRow &row) { return !IsSent(row, sent) && BringsLinks(row.GetField(column)); });
     // Where most have one, it is the company's own column.

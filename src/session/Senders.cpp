@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr std::string_view allSenders = "\\Senders";
+constexpr std::string_view allSenders = "\\Senders",
+                           unticked = "\\UntickedLists"; // by the records of campaigns
 
 struct TPart {
   const char *Name;
@@ -94,6 +95,9 @@ void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences
 }
 
 std::string KeyOf(std::string_view address) { return UrlStr(LowerText(TrimView(address))); }
+std::string AddedAs(SenderPart part, const std::string &id) {
+  return std::string(parts[static_cast<size_t>(part)].Name) + " " + id;
+}
 std::string SectionOf(std::string_view key) { return std::string(allSenders) + "\\" + std::string(key); }
 
 /// The same login: ports and patience are nobody's own.
@@ -187,6 +191,7 @@ std::optional<TSenderSettings> TSenders::Find(std::string_view address, const TS
   found.PagesTheme = static_cast<int>(settings.ReadInteger(section, "USBTheme", unknown.PagesTheme));
   found.Blacklists = ParseTokens(settings.ReadString(section, "Blacklists"), "/");
   found.UnsubscribePages = ParseTokens(settings.ReadString(section, "USBPages"), " ");
+  found.Added = ParseTokens(settings.ReadString(section, "Added"), "/");
   return found;
 }
 
@@ -195,7 +200,10 @@ void TSenders::Note(const TCampaignDocument &campaign) {
   if (!IsEmail(address)) return;
   TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
   used.UnsubscribePages = UnsubscribePagesIn(campaign.Content);
+  for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
+    if (used[part] != TCampaignPreferences::NoId) used.Added.push_back(AddedAs(part, used[part]));
   if (const auto known = Find(address)) {
+    Join(used.Added, known->Added);
     for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
       if (used[part] == TCampaignPreferences::NoId) used[part] = (*known)[part];
     Join(used.Blacklists, known->Blacklists);
@@ -218,6 +226,7 @@ void TSenders::Note(const TCampaignDocument &campaign) {
     settings.Write(section, "USBTheme", int64_t{used.PagesTheme});
     settings.Write(section, "Blacklists", TextOf(used.Blacklists, '/'));
     settings.Write(section, "USBPages", TextOf(used.UnsubscribePages, ' '));
+    settings.Write(section, "Added", TextOf(used.Added, '/'));
     settings.EndUpdate();
   } catch (const EFileError &error) { // the message leaves all the same
     DebugHandleException(error, session_.Folders.ApplicationData());
@@ -226,9 +235,14 @@ void TSenders::Note(const TCampaignDocument &campaign) {
 
 void TSenders::NoteBlacklists(const TCampaignDocument &campaign, const std::vector<std::string> &before) {
   const std::string &address = campaign.Content.HeaderInfos.FromMail;
+  const std::vector<std::string> &now = campaign.Preferences.Blacklists;
+  std::vector<std::string> left = ParseTokens(session_.Settings.ReadString(unticked, campaign.Id), "/");
+  Join(left, before);
+  std::erase_if(left, [&](const std::string &name) { return Has(now, name); });
+  if (!left.empty() || session_.Settings.Has(unticked, campaign.Id))
+    session_.Settings.Write(unticked, campaign.Id, TextOf(left, '/'));
   auto known = Find(address);
   if (!known) return;
-  const std::vector<std::string> &now = campaign.Preferences.Blacklists;
   std::erase_if(known->Blacklists, [&](const std::string &name) { return Has(before, name) && !Has(now, name); });
   std::vector<std::string> come = now; // a copy has those of another company until somebody has answered for them
   std::erase_if(come, [&](const std::string &name) { return Has(before, name); });
@@ -254,7 +268,8 @@ std::string TSenders::OwnerOf(SenderPart part, const std::string &value, const s
   const std::string used = Trim(value);
   if (used.empty() || used == TCampaignPreferences::NoId || EqualNoCase(used, TrimView(sender))) return "";
   return OwnerWhere(sender, [&](const TSenderSettings &settings, const std::string &address) {
-    return EqualNoCase(TrimView(settings[part]), used) || EqualNoCase(address, used);
+    return EqualNoCase(TrimView(settings[part]), used) || EqualNoCase(address, used) ||
+           Has(settings.Added, AddedAs(part, used));
   });
 }
 
@@ -279,9 +294,12 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
 
 std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
   return CompanyWhere(sender, [&](const TSenderSettings &settings) {
-    const TWebCopyInfos *copy = session_.WebCopies.GetItemByID(settings[SenderPart::WebCopy]);
-    const TUploadFtpSite *used = copy ? session_.UploadSites.Find(copy->FTPNickName) : nullptr;
-    return used && EqualNoCase(WebAddressOf(*used), WebAddressOf(site));
+    return std::ranges::any_of(session_.WebCopies.Items(), [&](const TWebCopyInfos &copy) {
+      const bool isHis =
+          copy.ID == settings[SenderPart::WebCopy] || Has(settings.Added, AddedAs(SenderPart::WebCopy, copy.ID));
+      const TUploadFtpSite *used = isHis ? session_.UploadSites.Find(copy.FTPNickName) : nullptr;
+      return used && EqualNoCase(WebAddressOf(*used), WebAddressOf(site));
+    });
   });
 }
 
@@ -310,6 +328,18 @@ void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &cam
   Join(campaign.Blacklists, lists);
 }
 
+void TSenders::GiveNewBlacklists(TCampaign &campaign) const {
+  const std::vector<std::string> left = ParseTokens(session_.Settings.ReadString(unticked, campaign.Id), "/"),
+                                 &now = campaign.Preferences.Blacklists,
+                                 &stored = campaign.Stored().Preferences.Blacklists;
+  TCampaignPreferences given = campaign.Preferences;
+  GiveBlacklists(campaign.Content.HeaderInfos.FromMail, given);
+  std::erase_if(given.Blacklists,
+                [&](const std::string &name) { return !Has(now, name) && (Has(left, name) || Has(stored, name)); });
+  if (given.Blacklists != now)
+    campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists = given.Blacklists; });
+}
+
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
   if (!IsEmail(sender)) return; // nobody has chosen one yet
@@ -321,7 +351,8 @@ void TSenders::GiveOwn(TCampaignDocument &campaign) const {
     given.Smtp.Sender = (*own)[SenderPart::Bounces];
   }
   std::string &bounces = given.Smtp.Sender;
-  const bool isLogin = EqualNoCase(bounces, given.Smtp.UserName); // some servers take no other
+  const bool isLogin =
+      given.Smtp.Authentification && EqualNoCase(bounces, given.Smtp.UserName); // some servers take no other
   if (!OwnerOf(SenderPart::Bounces, bounces, sender).empty() || !(isLogin || AreOfOneCompany(bounces, sender)))
     bounces = own ? (*own)[SenderPart::Bounces] : "";
   std::string &contact = given.Tracking.UnsubscribeAdmin;

@@ -43,6 +43,7 @@ struct TSenderSettings {
   int PagesTheme = 0; // of the page where people unsubscribe
   std::vector<std::string> Blacklists;
   std::vector<std::string> UnsubscribePages; // the company's own, without the values of the reader
+  std::vector<std::string> Added; // signatures and web copies that his messages have ever had: "SigID 20260101"
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
 };
@@ -73,6 +74,8 @@ public:
 
   /// An older campaign that is copied or sent anew minds the blocklists of its day. People may have said no in later ones.
   void GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const;
+  /// Nor does one know them that was saved before they came. Those that somebody has unticked in it stay so.
+  void GiveNewBlacklists(TCampaign &campaign) const;
   /// A new campaign begins with what was chosen last, perhaps for somebody else.
   void GiveOwn(TCampaignDocument &campaign) const;
 

@@ -37,7 +37,7 @@ void TSession::WriteRegisters() {
 TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose, SendMode mode) const {
   TMessageSnapshot snapshot = campaign.Snapshot(purpose, mode);
   if (const TSignature *signature = Signatures.GetSignatureInfos(campaign.Preferences.SignatureId))
-    snapshot.Signature = TSignatureText{WithWholeFields(signature->Html), signature->Text};
+    snapshot.Signature = TSignatureText{WithWholeFields(WithoutMarks(signature->Html)), WithoutMarks(signature->Text)};
   if (const TWebCopyInfos *copy = WebCopies.GetItemByID(campaign.Preferences.WebCopyId))
     if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
       snapshot.WebCopy =

@@ -21,6 +21,7 @@
 #include "reports/ResultsDownload.h"
 #include "reports/SentMessages.h"
 #include "session/CampaignFolders.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -648,6 +649,9 @@ bool TCampaignArchives::ImportHeaders(const std::string &path) const {
     const std::string file = FindWhateverCase(campaign.Folder() + CampaignFile::Header);
     if (!FileExists(file)) throw EFileError(path, ENOENT);
     const THeaderFile header = THeaderFile::LoadHeaderIni(TIni::FromFile(file));
+    const std::string former = w_.Campaign.Content.HeaderInfos.FromMail;
+    w_.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = header.Infos.FromMail; });
+    if (!EqualNoCase(TrimView(former), TrimView(header.Infos.FromMail))) FollowSender(w_, former);
     w_.Campaign.Content.Change([&](TMessageRecords &message) {
       const std::string recipient = message.HeaderInfos.ToMail; // the column of this campaign's list
       message.HeaderInfos = header.Infos;

@@ -197,6 +197,7 @@ TCampaignDocument TCampaigns::NewDocumentOfSameSender() const {
   TCampaignDocument document = NewDocument();
   const THeaderInfos &open = w_.Campaign.Content.HeaderInfos;
   if (w_.Campaign.IsOpen() && w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId &&
+      !w_.Campaign.Preferences.IsSenderGiven &&
       EqualNoCase(open.FromMail, document.Content.HeaderInfos.FromMail)) // else it may be a stranger's
     document.Content.Change([&](TMessageRecords &message) {
       message.HeaderInfos = open;

@@ -16,6 +16,7 @@
 #include "reports/ResultsOfTests.h"
 #include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -83,6 +84,7 @@ struct TWorkspace::TRooms {
         HearWhoSaysNo(w_);
         AskAboutOtherSender(w_);
       }
+      if (!w_.Flags.GetAppFlag(AppFlag::TestSend)) TSenders(w_).GiveNewBlacklists(w_.Campaign);
       return w_.Blacklists.CreateRowlists(forSend);
     }
 

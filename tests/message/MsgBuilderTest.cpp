@@ -563,6 +563,32 @@ TEST(MsgBuilder, TheTextVersionUnsubscribesByTheLinkOfTheHtml) {
   }
 }
 
+TEST(MsgBuilder, ATextForSomeUnsubscribesAsThePageDoes) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.References =
+      std::make_shared<TReferences>(TReferences{{{"Bye",
+                                                  {{"Todos",
+                                                    "<a href=\"http://YourUnsubscribeLink/\">Baja</a>",
+                                                    false,
+                                                    {{true, "Nom_0", SeekKind::Equal, "N"}}}}}}});
+  campaign.Links.AddTrackedLink("http://YourUnsubscribeLink", true);
+  campaign.Html = campaign.Text = "{ref_Bye}";
+  campaign.Signature = {"<a href='http://YourUnsubscribeLink'>x</a>", "x http://YourUnsubscribeLink"};
+  campaign.Tracking = {.Active = true,
+                       .CampaignId = "CID",
+                       .HitUrl = "http://hit/?",
+                       .UsbKind = UnsubscribeKind::Service,
+                       .UsbAdmin = "us@x.fr"};
+  for (const char *address : {"http://hit/.3&[^\" ]*CID&[^\" ]*zoe@x.fr", "mailto:us@x.fr.subject="}) {
+    const std::string message = Build(campaign, Zoe);
+    EXPECT_THAT(message, ContainsRegex(std::string("href=\"") + address));
+    EXPECT_THAT(message, Not(HasSubstr("YourUnsubscribeLink")));
+    campaign.Tracking.Active = false;
+  }
+}
+
 TEST(MsgBuilder, BoundariesDiffer) {
   auto campaign = Campaign();
   campaign.HasHtml = true;

@@ -142,6 +142,28 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
     }
 }
 
+/// A colleague has the mailbox of who left for another one, and he that of a third.
+TEST_F(WhoIsWho, ASuccessorAtTheFormerAddressIsSomebodyElse) {
+  std::vector<std::string> people;
+  for (int i = 0; i < 200; ++i) {
+    const std::string who = std::to_string(1000 + i * 7);
+    people.push_back(who + ";p" + who + "@x.example;Anna" + who + ";Stein" + who);
+  }
+  const auto import = [&](const char *file) {
+    std::string text = "Kundennr;Email;Vorname;Name\n";
+    for (const std::string &who : people) text += who + "\n";
+    return recipients.SrcSelectText(File(file, text));
+  };
+  Open("Email\r\n");
+  ASSERT_EQ(import("may.csv"), 200);
+  campaign.Reached.RazSent(List(), true);
+  people[3] = Replace(people[3], "p1021@", "p1028@");
+  people[4] = Replace(people[4], "p1028@", "new@");
+  for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+  ASSERT_EQ(import("june.csv"), 200);
+  EXPECT_EQ(campaign.SentCount(), 200) << testing::PrintToString(ask.Asked);
+}
+
 /// A new shop program has given them others, also those of each other.
 TEST_F(WhoIsWho, WhereAllHaveOtherNumbersSomebodyIsKnownByAllElse) {
   TCustomers people = Customers();
@@ -244,6 +266,10 @@ TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
     std::vector<std::string> asked; // new addresses
   } cases[] = {
       {"another address", birgit, moved, {"birgit@new.example"}},
+      {"a successor at the former one",
+       birgit,
+       moved + "birgit@x.example;Herr;Gustav;Neumann;99084;$\n",
+       {"birgit@new.example"}},
       {"a namesake beside her", birgit, birgit + moved, {}},
       {"another town", birgit, Replace(moved, "80331", "01067"), {}},
       {"nothing but the name",

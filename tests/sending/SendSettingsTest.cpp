@@ -364,6 +364,7 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
         "<a title='href=\"' style='background:url(https://a.example/?{Email})' class='\"'>x</a>",
         "<img src=\"https://a.example/?'{Email}\">", "<img src='http:/a.example/?{Email}'>",
         "<img src='http:\\\\a.example\\?{Email}'>", "<!--[if mso]><img src='https://a.example/?{Email}'><![endif]-->",
+        "<img src='https://a.example/?{$webcopykey}'>", "<img src='https://a.example/?{$List-Unsubscribe}'>",
         "<img src='http:a.example/?{Email}'>", "<img src='http:/&#9;/a.example/?{Email}'>"})
     EXPECT_EQ(told(html), "a.example") << html;
   EXPECT_THAT(told("<img src='{ref_pixel}{Email}'>"), testing::HasSubstr("a.example"));
@@ -372,6 +373,10 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   EXPECT_EQ(told("<style>p{color:red;background:url(https://a.example/a.gif)}</style>"), "");
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
   EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");
+  recipients.ImportText("Email\tCode\r\na@x.example\t<img src='https://a.example/a.gif'>\r\n");
+  EXPECT_EQ(told("{Code}"), "") << "the company's own column";
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsSenderGiven = true; });
+  EXPECT_EQ(told("{Code}"), "a.example") << "a stranger's list";
   EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),
             "");
 }
@@ -385,6 +390,13 @@ TEST_F(Checklist, ALongCommentTakesAMoment) {
     TChecklist(session, recipients, true, {});
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << letter;
   }
+}
+
+TEST_F(Checklist, NoPageHoldsMarksOfTheProgram) {
+  session.Campaign.Content.SetSource("<style>p{background:url(https://a.example/{\x02"
+                                     "email})}</style><p>¤T¤TRK¤RK¤x</p>");
+  const std::string html = session.Snapshot(BuildPurpose::Send).Html;
+  EXPECT_THAT(html, testing::AllOf(testing::HasSubstr("{email}"), testing::HasSubstr("<p>x</p>")));
 }
 
 TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
@@ -408,6 +420,8 @@ TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
   session.Campaign.Open(session.Campaign.Copy(), false);
   EXPECT_TRUE(shows("SectionSendParamsBounces"));
   EXPECT_FALSE(shows("SectionSendParamsOK"));
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Smtp.UserName = own.Smtp.Sender; });
+  EXPECT_TRUE(shows("SectionSendParamsBounces")) << "nobody logs in by this name";
   TSenders(session).Note(session.Campaign);
   EXPECT_FALSE(shows("SectionSendParamsBounces")) << "a campaign was sent with it before";
 }
@@ -428,11 +442,34 @@ TEST_F(Checklist, NamesStrangersWhoWouldGetTheAnswers) {
   NoteAnswerAddresses(session);
   EXPECT_EQ(named(), "") << "a campaign was sent with it before";
 
-  for (const char *address : {"{Desk}", "answers-{First_name}@agency.example"}) { // fields lead anywhere
+  struct TCase {
+    const char *Address, *Named;
+  };
+  const TCase cases[] = {
+      {"{Desk}", "{Desk}"}, // fields lead anywhere
+      {"answers-{First_name}@agency.example", "answers-{First_name}@agency.example"},
+      {"{Contact}@valbelle.example", "{Contact}@valbelle.example"}, // with "x <spy@agency.example>"
+      {"<spy@agency.example>", "spy@agency.example"},
+      {"shop@valbelle.example <me@agency.example>", "me@agency.example"},
+  };
+  for (const auto &[address, expected] : cases) {
     session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = address; });
     session.Campaign.Open(session.Campaign.Copy(), false);
-    EXPECT_EQ(named(), address);
+    EXPECT_EQ(named(), expected);
+    NoteAnswerAddresses(session);
+    EXPECT_EQ(named(), "");
   }
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = "{Desk}"; });
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsSenderGiven = true; });
+  session.Campaign.Open(session.Campaign.Copy(), false);
+  EXPECT_EQ(named(), "{Desk}") << "a stranger's list says where";
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.HeaderInfos.ReplyToMail = "";
+    message.TrackingActive = false;
+  });
+  session.Campaign.Content.SetSource("<a href='mailto:office@agency.example?subject=Unsubscribe'>no more</a>");
+  session.Campaign.Open(session.Campaign.Copy(), false);
+  EXPECT_EQ(named(), "office@agency.example") << "nobody here would hear the noes";
 }
 
 TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {

@@ -235,6 +235,9 @@ TEST_F(Senders, KeepWhatOneCampaignHasNot) {
   plain.Preferences.Blacklists = before;
   senders.Note(plain);
   EXPECT_EQ(senders.OwnerOf(SenderPart::Signature, signature, "info@south.example"), "info@north.example");
+  plain.Preferences.SignatureId = "20991231"; // for the readers of another language
+  senders.Note(plain);
+  EXPECT_EQ(senders.OwnerOf(SenderPart::Signature, signature, "info@south.example"), "info@north.example");
   EXPECT_THAT(senders.Find("info@north.example")->Blacklists, testing::Contains("No to north.dbe"));
   senders.NoteBlacklists(plain, {"No to north.dbe"});
   EXPECT_THAT(senders.Find("info@north.example")->Blacklists, testing::Not(testing::Contains("No to north.dbe")));

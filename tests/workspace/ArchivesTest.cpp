@@ -7,6 +7,7 @@
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "recipients/Recipients.h"
+#include "session/Senders.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -406,8 +407,17 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
     EXPECT_EQ(list->List.GetfieldCount(), 1) << "nobody counts as sent to";
     EXPECT_EQ(list->SaidNo, saidNo);
   }
+  {
+    TCampaignDocument sent = Campaign().Copy();
+    sent.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+    sent.Preferences.Blacklists = {"Beta.dbe"};
+    WriteFile(workspace->Folders.Blacklists + "Beta.dbe", "");
+    TSenders(*workspace).Note(sent);
+    Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "us@other.example"; });
+  }
   ASSERT_TRUE(archives.ImportHeaders(Archive("Spring")));
   EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Sale");
+  EXPECT_THAT(Campaign().Preferences.Blacklists, testing::Contains("Beta.dbe")) << "they have said no to this sender";
   {
     const TCampaignToRead message(*workspace, Archive("Spring"), TCampaignToRead::Message);
     EXPECT_EQ(LastFolder(message.Folder()), "Spring") << "people read this name";

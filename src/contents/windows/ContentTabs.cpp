@@ -200,6 +200,7 @@ void TContentTabs::CleanClipboard() {
 
 void TContentTabs::Show(const std::string &html, const std::string &text) {
   *texts_ = {html, text};
+  design_->ShowAnew(); // an undo would bring back another text's words
   for (const auto &[name, tab] : tabs_) tab.view->ShowContent();
   commands_->Update();
 }

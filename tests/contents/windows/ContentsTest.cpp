@@ -125,6 +125,20 @@ TEST_F(Contents, PeopleInPortlandReadAnotherText) {
   }
 }
 
+TEST_F(Contents, NoUndoBringsTheWordsOfAnotherVersion) {
+  TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
+  tabs.resize(900, 600);
+  tabs.show();
+  TDesignView &design = tabs.Design();
+  for (const char *text : {"<p>Munich</p>", "<p>Cologne</p>"}) {
+    tabs.Show(text);
+    ASSERT_TRUE(WaitUntil([&] { return !design.Editor().Busy(); }));
+    design.Editor().SelectAll();
+    ASSERT_TRUE(WaitUntil([&] { return design.Editor().State().HasSelection; }));
+    EXPECT_FALSE(design.CanDo(EditItem::Undo)) << text;
+  }
+}
+
 TEST_F(Contents, TheOthersReadTheirWordsOnTheSameButton) {
   TTextForSomeForm form(workspace->Contents, "<a href=\"https://e.org/\"><b>40% off</b></a>");
   EXPECT_EQ(form.Text().Otherwise, "");

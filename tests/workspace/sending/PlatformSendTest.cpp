@@ -1002,6 +1002,38 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   EXPECT_THAT(server.Reached(), SizeIs(3));
 }
 
+/// Another campaign with the message was left for its people.
+TEST_F(PlatformSend, ACancelledCampaignFreesItsPeopleInACopy) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  const std::string spring = campaign().Folder;
+  ask.AnswerText("Rest");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  const std::string rest = campaign().Folder;
+  ASSERT_NE(rest, spring);
+  UseRouting(false);
+  MakeList(5);
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // to the others
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), SizeIs(2)) << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(spring));
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  sessions.SetShown(true);
+  ASSERT_TRUE(WaitUntil([&] { return !sessions.Items().empty(); }));
+  ask.Answer(Modal::Yes);
+  sessions.Cancel(sessions.Items().front().Id);
+  ASSERT_TRUE(WaitUntil([&] { return campaign().SentCount() == 0; }));
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(rest));
+  EXPECT_TRUE(WaitUntil([&] { return campaign().SentCount() == 2; })) << testing::PrintToString(SentFlags());
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), SizeIs(5));
+}
+
 namespace {
 
 /// What a process holds in memory of its own, in MB: pages of files aren't counted.
