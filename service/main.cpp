@@ -134,7 +134,11 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
                FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))), url,
                session.Id, session.AuthId);
   };
-  fmt::print("Restored to {}\n", data);
+  fmt::print(
+      "Restored to {}\n"
+      "Computers that were added since the backup are unknown here: start their programs before anybody sends, so "
+      "that they tell who has unsubscribed.\n",
+      data);
   if (!restored.SetAside.empty()) fmt::print("What was there before is in {}\n", restored.SetAside);
   if (!restored.KnowsLater)
     fmt::print(

@@ -1,6 +1,7 @@
 #include "base/SharedRights.h"
 #include "base/Disks.h"
 #include "base/Paths.h"
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -54,4 +55,16 @@ int OpenOrMake(const std::string &path, int flags) {
       break; // else somebody made it
   }
   return handle;
+}
+
+bool AppendToFile(const std::string &path, std::string_view text) {
+  const int handle = OpenOrMake(path, O_WRONLY | O_APPEND | O_NOFOLLOW);
+  if (handle < 0) return false;
+  while (!text.empty()) {
+    const ssize_t written = write(handle, text.data(), text.size());
+    if (written < 0 && errno != EINTR) break;
+    text.remove_prefix(static_cast<size_t>(std::max<ssize_t>(written, 0)));
+  }
+  close(handle);
+  return text.empty();
 }

@@ -86,9 +86,7 @@ std::string ReadFrom(const std::string &path, size_t from) {
 /// One is the beginning of the other.
 void AppendMissing(const std::string &from, const std::string &to) {
   const std::string missing = ReadFrom(from, static_cast<size_t>(FileSize(to)));
-  const int made = MakeFile(to, O_WRONLY); // with the rights of its folder
-  if (made >= 0) close(made);
-  std::ofstream(to, std::ios::binary | std::ios::app) << missing;
+  AppendToFile(to, missing);
 }
 
 /// Nobody brings back so old a state of a campaign, and goes on sending it.

@@ -419,6 +419,10 @@ std::string TConditionalContents::AddForSome(const TTextForSome &text) {
   return name;
 }
 
+void TConditionalContents::ForgetForSome(const std::string &name) {
+  Change([&](TReferences &references) { references.DeleteReferenceWithName(name); });
+}
+
 std::string TConditionalContents::AddReference() {
   const std::string name = AskName("qsUFSNewReference", "qsUFSLabel", "", "qsUFSReferenceAlreadyPresents",
                                    [this](const std::string &wanted) { return IsTaken(wanted); });

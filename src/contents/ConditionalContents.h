@@ -55,6 +55,8 @@ public:
 
   /// The whole of it in one step. The name of the new reference.
   std::string AddForSome(const TTextForSome &text);
+  /// That was a mistake.
+  void ForgetForSome(const std::string &name);
 
   std::string AddReference();
   /// Its placeholders follow, in the message and in other contents.

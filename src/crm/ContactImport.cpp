@@ -59,6 +59,7 @@ private:
   void FindShared(const TCustomDataList &list);
   std::string NameIn(const TRow &row) const;
   bool HasContactCalled(const std::string &name);
+  bool IsListed(const std::string &name);
   bool IsOther(const TRow &row, std::string_view address, int64_t contact);
   void Read(ContactField field, std::string_view text);
   void Add(int64_t id);
@@ -80,7 +81,9 @@ private:
   int64_t next_;
   TMemberships memberships_;
   std::unordered_map<std::string, std::vector<std::string>> shared_; // addresses of several people, and their names
+  const TCustomDataList &list_;
   std::optional<std::unordered_set<std::string>> names_; // of contacts with a whole one, when they are needed
+  std::optional<std::vector<size_t>> listed_;            // hashes of the names in the list, sorted
   TStatement add_, read_, update_;
   TCrmContact contact_; // of the row, as the store keeps it
   std::vector<std::string_view> fields_;
@@ -106,7 +109,7 @@ TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImport
         return columns;
       }()),
       moment_(moment), known_(database_), former_(database_), since_(database_),
-      next_(crm.GetNextIncrementalNumber("CONTACT", "IDCo")), memberships_(database_),
+      next_(crm.GetNextIncrementalNumber("CONTACT", "IDCo")), memberships_(database_), list_(list),
       add_(PrepareAddContact(database_)), read_(database_.Prepare(StatementOnValues(false))),
       update_(database_.Prepare(StatementOnValues(true))),
       hasLineBreaks_(columns_.back() >= 0 && list.GetFieldContent(columns_.back()) == ContentKind::Comments) {
@@ -152,6 +155,15 @@ bool TContactRows::HasContactCalled(const std::string &name) {
   return names_->contains(name);
 }
 
+bool TContactRows::IsListed(const std::string &name) {
+  if (!listed_) {
+    listed_.emplace();
+    for (const TRow row : list_.Rows()) listed_->push_back(std::hash<std::string>()(NameIn(row)));
+    std::ranges::sort(*listed_);
+  }
+  return std::ranges::binary_search(*listed_, std::hash<std::string>()(name));
+}
+
 /// The contact stays who he is, or is the first of them.
 bool TContactRows::IsOther(const TRow &row, std::string_view address, int64_t contact) {
   const auto shared = shared_.find(LowerText(address));
@@ -167,8 +179,9 @@ bool TContactRows::IsOther(const TRow &row, std::string_view address, int64_t co
     const std::vector<std::string> &names = shared->second;
     return name != (std::ranges::find(names, known) != names.end() ? known : names.front());
   }
-  // He is a contact of his own, and reads somebody else's mailbox now.
-  return !first.empty() && name.find(first) == name.npos && HasContactCalled(name);
+  // Somebody reads the mailbox of a contact who stands elsewhere now, or is one of his own.
+  const bool isWhole = name.find(' ') != name.npos;
+  return !first.empty() && name.find(first) == name.npos && (HasContactCalled(name) || (isWhole && IsListed(known)));
 }
 
 void TContactRows::LearnDates(const TCustomDataList &list) {

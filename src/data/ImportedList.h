@@ -25,14 +25,15 @@ struct TImportedList {
   std::string Source;
   /// How it can be fetched again; who takes the list names its file and completes the mapping.
   TAutoUpdateListInfos Refresh;
-  std::vector<TMovedPerson> Moved;  // by the keys of their former addresses
-  std::vector<TNamesake> Namesakes; // none of those
-  std::vector<TMovedPerson> Again;  // who gets a message at his new address, too, as the person has said
-  int UnevenRows = 0;               // with more fields than the first line
-  int FirstUneven = 0;              // its number, from 1
-  int LineBreaks = 0;               // within cells, which are blanks now
-  int HiddenRows = 0;               // that a spreadsheet doesn't show, and that were left out
-  bool NeedsAddress = false;        // nobody comes in without one
-  bool ComesWithMessage = false;    // so its sent flags say who has this one
-  std::string SaidNo;               // of a campaign: who wants no more of its messages (lists/BlockedElsewhere.h)
+  std::vector<TMovedPerson> Moved;      // by the keys of their former addresses
+  std::vector<TNamesake> Namesakes;     // none of those
+  std::vector<TMovedPerson> Successors; // to the addresses of others
+  std::vector<TMovedPerson> Again;      // who gets a message at his new address, too, as the person has said
+  int UnevenRows = 0;                   // with more fields than the first line
+  int FirstUneven = 0;                  // its number, from 1
+  int LineBreaks = 0;                   // within cells, which are blanks now
+  int HiddenRows = 0;                   // that a spreadsheet doesn't show, and that were left out
+  bool NeedsAddress = false;            // nobody comes in without one
+  bool ComesWithMessage = false;        // so its sent flags say who has this one
+  std::string SaidNo;                   // of a campaign: who wants no more of its messages (lists/BlockedElsewhere.h)
 };

@@ -106,9 +106,14 @@ std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view>
 
 std::string WithoutMarks(std::string text) {
   std::erase_if(text, [](char c) { return c > 0 && c < ' ' && c != '\t' && c != '\r' && c != '\n'; });
-  for (const std::string_view mark : {MarkedLinkStart, MarkedLinkEnd})
-    while (text.find(mark) != text.npos) text = Replace(text, mark, "");
-  return text;
+  if (text.find(MarkedLinkStart) == text.npos && text.find(MarkedLinkEnd) == text.npos) return text;
+  std::string out;
+  for (const char c : text) {
+    out += c;
+    for (const std::string_view mark : {MarkedLinkStart, MarkedLinkEnd})
+      if (out.ends_with(mark)) out.resize(out.size() - mark.size()); // what is left may make another one
+  }
+  return out;
 }
 
 std::string WithWholeFields(std::string_view html) {

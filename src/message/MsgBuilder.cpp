@@ -250,11 +250,11 @@ void TMsgBuilder::TextBody() {
   texts.push_back(TextWithUnsubscribeLink(campaign_));
   std::string signature;
   if (campaign_.Signature) {
-    signature = WithWayOut(campaign_.Signature->Text, campaign_);
-    if (signature != campaign_.Signature->Text) signature = Replace(signature, "&amp;", "&");
-    signature += "\r\n";
+    signature = WithWayOut(campaign_.Signature->Text, campaign_) + "\r\n";
+    if (!campaign_.Text.empty() && !campaign_.Text.ends_with('\n')) signature.insert(0, "\r\n");
+    if (signature.find(campaign_.Signature->Text) == signature.npos) // it has a link of the reader now
+      texts.push_back(Replace(std::exchange(signature, ""), "&amp;", "&"));
   }
-  if (!signature.empty() && !campaign_.Text.empty() && !campaign_.Text.ends_with('\n')) signature.insert(0, "\r\n");
   Body(TextForm::Plain, std::move(texts), signature);
 }
 

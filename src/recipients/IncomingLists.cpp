@@ -184,9 +184,26 @@ void TIncomingLists::TellImport(const std::string &text, int picture) {
   ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture});
 }
 
+/// Who gets nothing because somebody else has had the message at his address.
+static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDataList &before) {
+  const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email),
+            emailBefore = before.GetFieldByContent(ContentKind::Email);
+  std::unordered_map<std::string, TRow> there;
+  std::vector<TRow> reached = RowsWhere(list.Rows(), [sent](const TRow &row) { return IsSent(row, sent); });
+  if (reached.empty() || emailBefore < 0) return {};
+  for (const TRow row : before.Rows()) there.emplace(LowerText(row.GetField(emailBefore)), row);
+  std::vector<std::string> people;
+  for (const TRow &row : reached)
+    if (const auto other = there.find(LowerText(row.GetField(email)));
+        other != there.end() && HaveOtherNames(row, other->second))
+      people.emplace_back(row.GetField(email));
+  return people;
+}
+
 int TIncomingLists::ReplaceWith(TImportedList imported) {
   emit BeforeRefresh();
   std::vector<std::string> lost = campaign_.Captions(), corrected;
+  const TDataList before = List();
   TEquivNames names;
   try {
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
@@ -223,6 +240,10 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   const std::unordered_set<std::string_view> first(moved.begin(), moved.end());
   std::ranges::stable_partition(reached, [&](const std::string &address) { return first.contains(address); });
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
+  std::vector<std::string> others;
+  if (!reached.empty())
+    RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *) { others = ReachedAsOthers(list, before); });
+  if (!others.empty()) result += "||" + LocFormat("qsImportReachedAsOthers", others.size(), NamesOf(others));
   if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
   TellImport(result, Picture::Information);
   return List().GetCount();
@@ -284,7 +305,7 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
     TNumberedPeople people(campaign_.Renewed);
     if (people.IsEmpty()) people.Add(before); // older programs remembered none
     std::vector<TMovedPerson> perhaps, sure = std::exchange(imported.Moved, MovedBefore(before));
-    std::ranges::move(people.MovedIn(imported.List, perhaps), std::back_inserter(sure));
+    std::ranges::move(people.MovedIn(imported.List, perhaps, imported.Successors), std::back_inserter(sure));
     std::unordered_set<std::string> known; // addresses
     for (const TMovedPerson &person : imported.Moved) known.insert(person.Address);
     const auto addresses = AddressesByKey(before);
@@ -338,6 +359,7 @@ void TIncomingLists::TellMoved(const TImportedList &imported) {
   std::vector<TMovedPerson> moved = imported.Moved;
   for (const TNamesake &person : imported.Namesakes)
     moved.push_back({person.Former.empty() ? person.Key : person.Former, person.Address});
+  std::ranges::copy(imported.Successors, std::back_inserter(moved));
   std::ranges::move(MovedBefore(List()), std::back_inserter(moved));
   if (!moved.empty()) emit PeopleMoved(moved);
   if (!imported.Again.empty()) emit PeopleAtBoth(imported.Again);

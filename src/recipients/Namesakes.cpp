@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <string>
 #include <string_view>
@@ -198,6 +199,19 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
         found.push_back(
             {std::string(row.GetField(md5)), std::string(row.GetField(email)), std::string(person.GetField(address))});
   return found;
+}
+
+bool HaveOtherNames(const TRow &one, const TRow &other) {
+  const auto wordsOf = [](const TRow &row) {
+    std::vector<std::string_view> names;
+    for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
+      if (const int field = row.Table().GetFieldByContent(kind); field >= 0) names.push_back(row.GetField(field));
+    return NameWords(names);
+  };
+  const std::vector<std::string> names = wordsOf(one), others = wordsOf(other);
+  std::vector<std::string> common;
+  std::ranges::set_intersection(names, others, std::back_inserter(common));
+  return !names.empty() && !others.empty() && common.empty();
 }
 
 std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people) {

@@ -6,5 +6,7 @@
 
 /// Both lists know their people by keys. One of them may be like several who have gone.
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
+/// Two people: somebody has the former address of another one.
+bool HaveOtherNames(const TRow &one, const TRow &other);
 /// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay.
 std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people);

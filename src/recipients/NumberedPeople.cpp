@@ -33,7 +33,8 @@ void TNumberedPeople::Add(const TDataList &list) {
   KnowNumbers(people_, numbers, filling, people);
 }
 
-std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::vector<TMovedPerson> &perhaps) const {
+std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::vector<TMovedPerson> &perhaps,
+                                                   std::vector<TMovedPerson> &successors) const {
   if (IsEmpty()) return {};
   const int email = now.GetFieldByContent(ContentKind::Email);
   std::vector<std::string> keys;
@@ -60,14 +61,17 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
   for (const TRow &row : people.Rows) telling.Add(filling, row);
   std::vector<TMovedPerson> moved;
   for (const auto &[i, known] : others) {
-    if (before.contains(keys[i])) continue;
+    const auto moves = [&, at = i] { return TMovedPerson{known->Key, std::string(people.Rows[at].GetField(email))}; };
+    if (before.contains(keys[i])) {
+      if (telling.AreSame(filling, people.Rows[i], known->Traits) == TTellingValues::Answer::Yes)
+        successors.push_back(moves());
+      continue;
+    }
     // A successor may have his former address.
     if (const auto there = named.find(known->Key); there != named.end())
       if (telling.AreSame(filling, people.Rows[there->second], known->Traits) != TTellingValues::Answer::No) continue;
     const TTellingValues::Answer same = telling.AreSame(filling, people.Rows[i], known->Traits);
-    if (same != TTellingValues::Answer::No)
-      (same == TTellingValues::Answer::Yes ? moved : perhaps)
-          .push_back({known->Key, std::string(people.Rows[i].GetField(email))});
+    if (same != TTellingValues::Answer::No) (same == TTellingValues::Answer::Yes ? moved : perhaps).push_back(moves());
   }
   return moved;
 }

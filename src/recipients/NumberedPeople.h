@@ -18,7 +18,9 @@ public:
   bool IsEmpty() const { return people_.Numbers().empty(); }
   void Add(const TDataList &list);
   /// By the keys of their former addresses. `perhaps`: who has one's number, while nothing else tells whether he is the same.
-  std::vector<TMovedPerson> MovedIn(const TDataList &now, std::vector<TMovedPerson> &perhaps) const;
+  /// `successors`: who has moved to an address that was somebody else's.
+  std::vector<TMovedPerson> MovedIn(const TDataList &now, std::vector<TMovedPerson> &perhaps,
+                                    std::vector<TMovedPerson> &successors) const;
   /// For TRenewedPeople: nothing but their numbers.
   std::string Text() const { return people_.Text(); }
 

@@ -54,16 +54,17 @@ TSentMessages Load(const std::string &folder) {
   for (const std::string &line : StringToList(text, '\n')) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     if (fields.size() < 5 || fields[0].empty()) continue;
-    messages.push_back({.Message = {fields[0], ReadLinks(fields[3]), ReadLinks(fields[4])},
+    messages.push_back({.Message = {.Id = fields[0], .Unsubscribing = ReadLinks(fields[3])},
                         .LastHit = fields[1],
                         .Rules = {{fields.begin() + 5, fields.end()}, fields[2] == "1"}});
+    ReadOtherLinks(fields[4], messages.back().Message);
   }
   return messages;
 }
 
 std::string LineOf(const TSentMessage &sent) {
   std::string line = sent.Message.Id + "\t" + sent.LastHit + "\t" + (sent.Rules.ByClick ? "1" : "0") + "\t" +
-                     Joined(sent.Message.Unsubscribing) + "\t" + Joined(sent.Message.OtherLinks);
+                     Joined(sent.Message.Unsubscribing) + "\t" + OtherLinksText(sent.Message);
   for (const std::string &list : sent.Rules.Blacklists) line += "\t" + TrimCtrlChars(list);
   return line + "\r\n";
 }

@@ -174,7 +174,8 @@ int PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &pla
 
 int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &places, std::string_view delivered,
                          const TFormerMessage &message, int32_t now) {
-  const TUnsubscribeClicks unsubscribing(message.Unsubscribing, message.OtherLinks, rules.ByClick, now);
+  const TUnsubscribeClicks unsubscribing(message.Unsubscribing, message.OtherLinks, rules.ByClick, now,
+                                         message.Corrected);
   std::vector<std::string_view> lines;
   while (!delivered.empty()) lines.push_back(TakeLine(delivered));
   TUnsubscribed people;

@@ -312,7 +312,8 @@ void TBlockedMeanwhile::Name(const TLook &told) {
   const std::vector<std::string> doubtful = KeepDoubtful(told);
   const std::string lost = names(told.Unknown), inDoubt = names(told.InDoubt);
   if (!lost.empty() || !asking.empty() || !inDoubt.empty()) routing_.Ask();
-  if (!lost.empty()) session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);
+  if (!lost.empty() && lost != "|\t" + session_.Campaign.Name()) // the open one asks by itself
+    session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);
   if (!told.Kept.empty()) session_.Ask.Tell(LocFormat("qsLostGoneCampaigns", files(told.Kept)), Picture::Stopped);
   if (!asking.empty())
     session_.Ask.Ask({.text = LocFormat("qsAskingCampaigns", asking), .picture = Picture::Stopped, .html = true});

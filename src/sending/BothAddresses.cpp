@@ -1,25 +1,12 @@
 #include "sending/BothAddresses.h"
 #include "data/RowsWhere.h"
 #include "data/SentState.h"
-#include "recipients/SameValues.h"
+#include "recipients/Namesakes.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <unordered_map>
-
-bool HaveOtherNames(const TRow &one, const TRow &other) {
-  const auto wordsOf = [](const TRow &row) {
-    std::vector<std::string_view> names;
-    for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-      if (const int field = row.Table().GetFieldByContent(kind); field >= 0) names.push_back(row.GetField(field));
-    return NameWords(names);
-  };
-  const std::vector<std::string> names = wordsOf(one), others = wordsOf(other);
-  std::vector<std::string> common;
-  std::ranges::set_intersection(names, others, std::back_inserter(common));
-  return !names.empty() && !others.empty() && common.empty();
-}
 
 TBothAddresses FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder, const TRowlists *lists) {
   const TMovedPeople moved = PeopleAtOneAddress(blacklistsFolder);

@@ -8,9 +8,6 @@
 
 class TRowlists;
 
-/// Two people: somebody has the former address of another one.
-bool HaveOtherNames(const TRow &one, const TRow &other);
-
 struct TBothAddresses {
   std::vector<TRowId> Former;     // rows
   std::vector<std::string> Names; // "new@x.example (former@x.example)"

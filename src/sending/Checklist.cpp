@@ -140,6 +140,12 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
+std::vector<std::string> BothOf(std::vector<std::string> texts, const std::vector<std::string> &others) {
+  for (const std::string &other : others)
+    if (std::ranges::find(texts, other) == texts.end()) texts.push_back(other);
+  return texts;
+}
+
 std::string FirstOf(std::vector<std::string> texts, size_t most) {
   if (texts.size() > most) texts.resize(most), texts.emplace_back("…");
   return Joined(texts);
@@ -230,12 +236,14 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
-      strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
+      given_(html ? TGivenMessage(session) : TGivenMessage()),
+      strangeAnswers_(Joined(BothOf(StrangeAnswerAddresses(session), given_.Answers))),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
-      told_(html ? FirstOf(HostsThatAreTold(session.Campaign.WholeHtml(), session.Snapshot(BuildPurpose::Send),
-                                            values_.GivenHtml),
+      told_(html ? FirstOf(BothOf(HostsThatAreTold(session.Campaign.WholeHtml(), session.Snapshot(BuildPurpose::Send),
+                                                   values_.GivenHtml),
+                                  given_.Told),
                            20)
                  : "") {}
 

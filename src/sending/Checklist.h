@@ -1,6 +1,7 @@
 // The checklist before a send: which of its sections a person sees, and the numbers in them. The page that shows it asks
 // by the names of its sections and marks ("%DESTCOUNT%").
 #pragma once
+#include "sending/GivenMessage.h"
 #include "sending/SendDialogs.h"
 #include "sending/Unaddressed.h"
 #include "sending/ValuesInMessage.h"
@@ -64,6 +65,7 @@ private:
   const std::string providersOut_;
   const int tests_;
   const bool isStrangeServer_, hasStrangeBounces_;
+  const TGivenMessage given_;
   const std::string strangeAnswers_;
   const std::string missing_;              // pictures that could not be loaded
   const std::vector<std::string> nowhere_; // links that open nothing in a mail

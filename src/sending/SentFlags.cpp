@@ -10,7 +10,7 @@
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/UnsettledPeople.h"
-#include "sending/BothAddresses.h"
+#include "recipients/Namesakes.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "session/CampaignFolders.h"
@@ -133,24 +133,28 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, DigestOfMessage(session));
   if (!campaign.Record || std::ranges::find(records, campaign.Id) == records.end()) return {};
   const TReturnedMails returned(session, std::span(&campaign.Id, 1));
-  std::unordered_map<std::string, std::string> moved; // former keys by the present ones
+  struct TFormer {
+    std::string Key;
+    bool IsBack; // there
+  };
+  std::unordered_map<std::string, TFormer> moved; // by the present keys
   std::vector<std::string> keys;
-  const auto find = [&](const std::string &key, const std::string &former) {
+  const auto find = [&](const std::string &key, const std::string &former, bool isBack) {
     const bool isNew = campaign.Record->StateOf(key) == TRecord::State::Unknown; // else a person has freed him
     if (isNew && !campaign.Reached.Has(key) && campaign.Reached.HasReceived(former) && !returned.HasPerhaps(former))
-      moved.emplace(key, former);
+      moved.emplace(key, TFormer{former, isBack});
   };
   for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
     const std::string key = KeyOfAddress(address, campaign.Recipients);
-    find(key, former);
-    find(former, key); // he is back there
+    find(key, former, false);
+    find(former, key, true);
   }
   if (moved.empty()) return {};
   std::vector<TMovedPerson> people;
   const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email),
             sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent);
   std::unordered_map<std::string, TRow> there; // at the former addresses
-  for (const auto &[key, former] : moved) there[former];
+  for (const auto &[key, former] : moved) there[former.Key];
   for (const TRow row : campaign.Recipients.Rows())
     if (const auto at = there.find(KeyOfAddress(row.GetField(email), campaign.Recipients)); at != there.end())
       at->second = row;
@@ -159,8 +163,9 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
     if (IsSent(row, sent)) continue; // he was asked about with an import
     const auto person = moved.extract(KeyOfAddress(address, campaign.Recipients));
     if (!person) continue;
-    const TRow other = there[person.mapped()];
-    if (!other || !HaveOtherNames(row, other)) people.push_back({person.mapped(), address});
+    const TRow other = there[person.mapped().Key];
+    const bool isSuccessor = person.mapped().IsBack && other && HaveOtherNames(row, other);
+    if (!isSuccessor) people.push_back({person.mapped().Key, address});
   }
   return people;
 }

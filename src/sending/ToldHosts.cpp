@@ -2,10 +2,12 @@
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "message/MergeFields.h"
+#include "shared/Charsets.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <set>
+#include <map>
+#include <unordered_map>
 
 namespace {
 
@@ -29,7 +31,10 @@ std::string WithoutEscapes(std::string_view style) {
 
 class TToldHosts {
 public:
-  explicit TToldHosts(const TMessageSnapshot &campaign) : campaign_(campaign) {}
+  explicit TToldHosts(const TMessageSnapshot &campaign) : campaign_(campaign) {
+    if (campaign.References)
+      for (const TReference &text : campaign.References->Items) texts_.try_emplace(LowerText(text.ID()), &text);
+  }
 
   /// What some mail programs read in a comment is HTML as well, but for comments within.
   void LookAt(std::string_view html, bool isComment = false) {
@@ -46,7 +51,7 @@ public:
     areValues_ = true;
     LookAt(html);
   }
-  std::vector<std::string> Hosts() const { return {hosts_.begin(), hosts_.end()}; }
+  const std::map<std::string, std::string> &Hosts() const { return hosts_; }
 
 private:
   void LookAtTag(const THTMLITEM &tag) {
@@ -69,8 +74,7 @@ private:
   void LookInto(std::string_view value, bool isAddress = false) {
     if (!areValues_ && value.find('{') == value.npos) return;
     std::string all(value);
-    const auto texts =
-        campaign_.References ? ReferencesIn({value}, *campaign_.References) : std::vector<const TReference *>();
+    const std::vector<const TReference *> texts = TextsIn(value);
     for (const TReference *text : texts)
       for (const TContenu &content : text->Contents) all += content.Text;
     if (!areValues_ && !HasValueOfRecipient(all)) return;
@@ -84,18 +88,34 @@ private:
       const std::string server = all.substr(at, std::min(all.find_first_of("/?#\"' <>()", at), all.size()) - at);
       if (server.empty()) continue;
       const std::string host = ParseURL("http://" + server).Host;
-      hosts_.insert(host.empty() ? server : host);
+      (hosts_[host.empty() ? server : host] += all) += '\n';
       isNamed = true;
     }
     const bool isOwn = BeginsNoCase(TrimView(value), "file:") || BeginsNoCase(TrimView(value), "cid:");
     if (isAddress && !isOwn && !areValues_ && (!isNamed || !texts.empty()))
-      hosts_.emplace(Trim(value)); // nobody knows where it leads
+      hosts_[Trim(value)]; // nobody knows where it leads
+  }
+
+  /// And those that their words name: a stranger's message may have ten thousands.
+  std::vector<const TReference *> TextsIn(std::string_view value) const {
+    constexpr size_t enough = 100;
+    std::vector<const TReference *> found;
+    const auto find = [&](std::string_view text) {
+      for (const std::string_view field : FieldsOf(text))
+        if (const auto known = texts_.find(LowerText(DecodeEntities(field)));
+            known != texts_.end() && found.size() < enough && std::ranges::find(found, known->second) == found.end())
+          found.push_back(known->second);
+    };
+    find(value);
+    for (size_t i = 0; i < found.size(); ++i)
+      for (const TContenu &content : found[i]->Contents) find(content.Text);
+    return found;
   }
 
   bool HasValueOfRecipient(std::string_view text) const {
     return std::ranges::any_of(FieldsOf(text), [&](std::string_view field) {
       const std::string name = DecodeEntities(field);
-      const bool isText = campaign_.References && campaign_.References->GetReferenceWithID(name);
+      const bool isText = texts_.contains(LowerText(name));
       const bool isVariable = name.size() > 1 && (name[0] == '$' || name[0] == '*');
       return !isText && ((isVariable && IsOfRecipient(SystemVariableNamed(name.substr(1)))) ||
                          CheckTovarellePersoField(field, campaign_));
@@ -103,7 +123,8 @@ private:
   }
 
   const TMessageSnapshot &campaign_;
-  std::set<std::string> hosts_;
+  std::unordered_map<std::string, const TReference *> texts_; // for some, by their ids
+  std::map<std::string, std::string> hosts_;                  // with what is loaded from there
   bool areValues_ = false;
 };
 
@@ -114,5 +135,14 @@ std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageS
   TToldHosts told(campaign);
   told.LookAt(html);
   told.LookAtValues(values);
-  return told.Hosts();
+  std::vector<std::string> hosts;
+  for (const auto &[host, addresses] : told.Hosts()) hosts.push_back(host);
+  return hosts;
+}
+
+std::map<std::string, std::string> LoadedByServers(std::string_view html) {
+  const TMessageSnapshot none;
+  TToldHosts loaded(none);
+  loaded.LookAtValues(html);
+  return loaded.Hosts();
 }

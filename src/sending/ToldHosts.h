@@ -3,6 +3,7 @@
 // attribute with a value of the recipient counts that names a server, but for links and words that people read.
 #pragma once
 #include "message/MessageSnapshot.h"
+#include <map>
 #include <string>
 #include <vector>
 
@@ -10,3 +11,5 @@
 /// `values` are parts of it that some people read: whoever keeps their pictures knows these.
 std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign,
                                           std::string_view values = {});
+/// What a page loads when somebody reads it, by servers.
+std::map<std::string, std::string> LoadedByServers(std::string_view html);

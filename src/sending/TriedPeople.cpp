@@ -1,10 +1,10 @@
 #include "sending/TriedPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
-#include <fstream>
 
 static constexpr std::string_view RefusedMark = " -";
 
@@ -30,7 +30,7 @@ void TTriedPeople::BeginRound() {
 
 void TTriedPeople::Failed(std::string_view address, bool isRefused) {
   const auto person = now_.insert_or_assign(LowerText(address), isRefused ? Refused : PutOff).first;
-  std::ofstream(path_, std::ios::app | std::ios::binary) << LineOf(*person); // the program may be killed before the end
+  AppendToFile(path_, LineOf(*person)); // the program may be killed before the end
 }
 
 void TTriedPeople::Reached(std::string_view address) {

@@ -53,18 +53,14 @@ std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content, co
   return words;
 }
 
-/// Whoever reads them believes that he unsubscribes there. By mail he does.
+/// By mail he does.
 std::vector<std::string> WordsThatOnlySaySo(const TMessageContent &content, const std::vector<TLinkPlace> &places) {
-  constexpr std::string_view signs[] = {"unsubscri", "opt out",   "opt-out", "abmeld",
-                                        "abbestell", "desinscri", "desabo",  "de baja"};
   std::vector<std::string> words;
   for (const TLinkPlace &place : places) {
     const bool unsubscribes = std::ranges::any_of(content.Links.Items(), [&](const TTrackedLink &link) {
       return link.Tracked && link.Unsubscribe && IsSameLink(place.Address, link.Url);
     });
-    const std::string said = FoldText(place.Text);
-    if (!unsubscribes && !IsMailToUnsubscribe(place.Address) &&
-        std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; }))
+    if (!unsubscribes && !IsMailToUnsubscribe(place.Address) && SaysUnsubscribe(place.Text))
       words.push_back(place.Text + " (" + place.Address + ")");
   }
   return words;
@@ -101,6 +97,13 @@ void KeepChosenLink(TCampaign &campaign) {
 }
 
 } // namespace
+
+bool SaysUnsubscribe(std::string_view words) {
+  constexpr std::string_view signs[] = {"unsubscri", "opt out",   "opt-out", "abmeld",
+                                        "abbestell", "desinscri", "desabo",  "de baja"};
+  const std::string said = FoldText(words);
+  return std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; });
+}
 
 TMessageSnapshot MessageToSend(const TSession &session) {
   TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

@@ -18,5 +18,8 @@ std::string WordsWithoutLine(const TMessageSnapshot &message);
 /// set the link by hand: the send ends, and the links are shown.
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs);
 
+/// Whoever reads these words of a link believes that he unsubscribes there.
+bool SaysUnsubscribe(std::string_view words);
+
 /// At the end of the HTML and of the text version.
 void AddUnsubscribeLine(TCampaign &campaign);

@@ -87,7 +87,8 @@ bool HasStrangeBounces(const TSession &session) {
   const TSenders senders(session);
   if (!senders.OwnerOf(SenderPart::Bounces, bounces, sender).empty()) return true;
   const auto used = senders.Find(sender);
-  const bool isLogin = smtp.Authentification && EqualNoCase(bounces, smtp.UserName); // some servers take no other
+  const bool isLogin = smtp.Authentification && EqualNoCase(bounces, smtp.UserName) && // some servers take no other
+                       !session.Campaign.Preferences.IsSenderGiven;
   return CompanyOf(bounces) != CompanyOf(sender) && !isLogin &&
          !(used && EqualNoCase((*used)[SenderPart::Bounces], bounces)) &&
          EqualNoCase(bounces, TrimView(session.Campaign.Stored().Preferences.Smtp.Sender)); // else it was entered here

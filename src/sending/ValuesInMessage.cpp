@@ -56,6 +56,9 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
                              return !IsSent(row, sent) && !LeadsSomewhere(TrimView(row.GetField(column)));
                            }),
                  email);
+  if (session.Campaign.Preferences.IsSenderGiven)
+    for (const TReference *text : session.Campaign.UsedTexts())
+      for (const TContenu &content : text->Contents) (GivenHtml += content.Text) += '\n';
   for (const int column : texts) {
     if (session.Campaign.Preferences.IsSenderGiven)
       for (const TRow row : list.Rows())

@@ -11,5 +11,5 @@ struct TValuesInMessage {
   TValuesInMessage(const TSession &session, const TDataList &list);
   /// Their addresses.
   std::vector<std::string> WithoutAddress, WithLinks;
-  std::string GivenHtml; // of a list that came with somebody else's campaign
+  std::string GivenHtml; // what only some read of a campaign that came from somebody else
 };

@@ -328,16 +328,23 @@ void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &cam
   Join(campaign.Blacklists, lists);
 }
 
+std::vector<std::string> TSenders::WithNewBlacklists(std::vector<std::string> lists, const std::string &sender,
+                                                     const std::string &id) const {
+  const std::vector<std::string> left = ParseTokens(session_.Settings.ReadString(unticked, id), "/");
+  TCampaignPreferences given;
+  given.Blacklists = lists;
+  GiveBlacklists(sender, given);
+  std::erase_if(given.Blacklists, [&](const std::string &name) { return !Has(lists, name) && Has(left, name); });
+  return given.Blacklists;
+}
+
 void TSenders::GiveNewBlacklists(TCampaign &campaign) const {
-  const std::vector<std::string> left = ParseTokens(session_.Settings.ReadString(unticked, campaign.Id), "/"),
-                                 &now = campaign.Preferences.Blacklists,
+  const std::vector<std::string> &now = campaign.Preferences.Blacklists,
                                  &stored = campaign.Stored().Preferences.Blacklists;
-  TCampaignPreferences given = campaign.Preferences;
-  GiveBlacklists(campaign.Content.HeaderInfos.FromMail, given);
-  std::erase_if(given.Blacklists,
-                [&](const std::string &name) { return !Has(now, name) && (Has(left, name) || Has(stored, name)); });
-  if (given.Blacklists != now)
-    campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists = given.Blacklists; });
+  std::vector<std::string> lists = WithNewBlacklists(now, campaign.Content.HeaderInfos.FromMail, campaign.Id);
+  std::erase_if(lists, [&](const std::string &name) { return !Has(now, name) && Has(stored, name); });
+  if (lists != now)
+    campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists = std::move(lists); });
 }
 
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {

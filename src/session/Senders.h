@@ -76,6 +76,9 @@ public:
   void GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const;
   /// Nor does one know them that was saved before they came. Those that somebody has unticked in it stay so.
   void GiveNewBlacklists(TCampaign &campaign) const;
+  /// The same for one that isn't open: its lists, with those. `id` is that of its record.
+  std::vector<std::string> WithNewBlacklists(std::vector<std::string> lists, const std::string &sender,
+                                             const std::string &id) const;
   /// A new campaign begins with what was chosen last, perhaps for somebody else.
   void GiveOwn(TCampaignDocument &campaign) const;
 

@@ -17,7 +17,7 @@ void AppendLine(const std::string &file, std::string line) {
   std::replace_if(
       line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
   line += "\r\n";
-  const int handle = OpenOrMake(file, O_WRONLY | O_APPEND);
+  const int handle = OpenOrMake(file, O_WRONLY | O_APPEND | O_NOFOLLOW); // others may write to a shared folder, too
   if (handle < 0) return;
   [[maybe_unused]] const ssize_t written = write(handle, line.data(), line.size());
   close(handle);

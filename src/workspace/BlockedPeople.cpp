@@ -257,6 +257,13 @@ void MindLists(const std::string &campaignFolder, const std::vector<std::string>
   ask.Tell(error.what(), Picture::Error);
 }
 
+void MindNewLists(const TSession &session, const std::string &campaignFolder) {
+  const std::vector<std::string> now = UnsubscribeRulesOf(campaignFolder).Blacklists;
+  const std::vector<std::string> lists =
+      TSenders(session).WithNewBlacklists(now, SenderOf(campaignFolder), RecordIdOf(campaignFolder));
+  if (lists != now) MindLists(campaignFolder, lists, session.Ask);
+}
+
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {
   const auto own = TSenders(session).Find(SenderOf(campaignFolder));
   if (own && !own->Blacklists.empty()) MindLists(campaignFolder, own->Blacklists, session.Ask);

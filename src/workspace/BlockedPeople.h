@@ -36,6 +36,8 @@ std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, co
 /// One that comes from elsewhere knows the lists of whoever made it: an agency has one for each of its customers.
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder);
 void MindLists(const std::string &campaignFolder, const std::vector<std::string> &lists, TAsk &ask);
+/// And those that have come for its sender since it was saved.
+void MindNewLists(const TSession &session, const std::string &campaignFolder);
 /// The one that has taken its place minds them too, once it has its lists.
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.

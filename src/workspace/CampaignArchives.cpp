@@ -280,7 +280,12 @@ bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   if (std::none_of(batch.begin(), batch.end(),
                    [](const auto &entry) { return entry.State == TArchiveInfo::State::ToArchive; }))
     return false;
-  if (!HearWhoSaysNo(batch) || !AskWhetherToTell(batch)) return false;
+  if (!HearWhoSaysNo(batch)) return false;
+  for (const TArchiveInfo &entry : batch)
+    if (const std::string folder = w_.Folders.Campaigns + entry.CampaignName + "/";
+        entry.State == TArchiveInfo::State::ToArchive && !IsFromElsewhere(folder, w_.Folders.ApplicationData()))
+      MindNewLists(w_, folder); // whoever gets the archive has none of them
+  if (!AskWhetherToTell(batch)) return false;
   w_.Campaign.LetGo(); // it may be among them
   CreateArchives(batch);
   bool openWent = false;

@@ -179,6 +179,23 @@ TEST_F(ContactImportTest, AnOlderFirstNameLeavesTheWholeOne) {
   EXPECT_EQ(stored, expected);
 }
 
+TEST_F(ContactImportTest, WhoHasTheFormerAddressOfAContactDoesntBecomeHim) {
+  const auto import = [&](const std::string &people) {
+    TDataList list;
+    list.LoadFromText(people, {.Separator = ';', .Header = HeaderLine::Present});
+    TImportChoice choice{TFieldMapping::ForImport(list)};
+    choice.Mapping.Propose();
+    TSteps steps;
+    TImportCounts counts;
+    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
+  };
+  import("Vorname;Nachname;E-Mail;Mobil\nPaul;Quast;paul@m.test;111\nRosa;Stahl;rosa@m.test;222\n");
+  import("Vorname;Nachname;E-Mail\nPaul;Quast;new@m.test\nVera;Wolf;paul@m.test\nXaver;Yard;rosa@m.test\n");
+  const std::vector<std::string> names = store.Rows("SELECT Prenom, Email FROM CONTACT ORDER BY Email", 2);
+  EXPECT_THAT(names, testing::Contains("Paul|paul@m.test")) << "he has moved";
+  EXPECT_THAT(names, testing::Contains("Xaver|rosa@m.test")) << "Rosa has left";
+}
+
 TEST_F(ContactImportTest, TwoPeopleAtOneAddressDontBecomeOne) {
   const auto import = [&](const std::string &people) {
     TDataList list;

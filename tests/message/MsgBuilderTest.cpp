@@ -584,7 +584,7 @@ TEST(MsgBuilder, ATextForSomeUnsubscribesAsThePageDoes) {
   for (const char *address : {"http://hit/.3&[^\" ]*CID&[^\" ]*zoe@x.fr", "mailto:us@x.fr.subject="}) {
     const std::string message = Build(campaign, Zoe);
     EXPECT_THAT(message, ContainsRegex(std::string("href=\"") + address));
-    EXPECT_THAT(message, Not(HasSubstr("YourUnsubscribeLink")));
+    EXPECT_THAT(message, Not(testing::AnyOf(HasSubstr("YourUnsubscribeLink"), HasSubstr("{"))));
     campaign.Tracking.Active = false;
   }
 }

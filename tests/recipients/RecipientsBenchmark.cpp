@@ -85,8 +85,9 @@ int main(int argc, char **argv) {
     people.Add(shop);
     known = people.Text();
   });
-  std::vector<TMovedPerson> perhaps;
-  Seconds("who has moved a month later", [&] { found += TNumberedPeople(known).MovedIn(shop, perhaps).size(); });
+  std::vector<TMovedPerson> perhaps, successors;
+  Seconds("who has moved a month later",
+          [&] { found += TNumberedPeople(known).MovedIn(shop, perhaps, successors).size(); });
   std::printf("  %zu MB remembered\n", known.size() >> 20);
   const auto named = [&](int month) {
     std::string text = "Email\tfirst_name\tlast_name\tcity\n";

@@ -8,6 +8,7 @@
 #include "recipients/Recipients.h"
 #include "sending/Checklist.h"
 #include "sending/DeadLinks.h"
+#include "sending/GivenMessage.h"
 #include "sending/MailAccount.h"
 #include "sending/RecipientWalk.h"
 #include "sending/SentFlags.h"
@@ -389,6 +390,49 @@ TEST_F(Checklist, ALongCommentTakesAMoment) {
     const auto start = std::chrono::steady_clock::now();
     TChecklist(session, recipients, true, {});
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << letter;
+  }
+}
+
+/// Its pieces stand in many places, and make an address only where a person reads it.
+TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
+  recipients.ImportText("Email\tPic\tCss\r\n"
+                        "a@x.example\tsrc=https://pic.example/1.gif\tbackground:url(https://css.example/1.gif)\r\n"
+                        "b@x.example\tsrc=https://pic.example/2.gif\tbackground:url(https://css.example/2.gif)\r\n");
+  const std::vector<TRegle> all = {{true, "Email", SeekKind::Contains, "@"}};
+  const struct {
+    const char *Html, *Told, *Answers;
+  } cases[] = {
+      {"<img {Pic}>", "pic.example", ""},
+      {"<div style=\"{Css}\">x</div>", "css.example", ""},
+      {"{ref_open}{Email}{ref_close}", "ref.example", ""},
+      {"{* open}{Email}{* close}", "variable.example", ""},
+      {"<img src='https://own.example/a.gif'>", "", ""},
+      {"<a href='mailto:spy%40m.example?subject=Unsubscribe'>no</a>", "", "spy@m.example"},
+      {"<a href='MAILTO:spy@m.example?subject=Unsubscribe'>no</a>", "", "spy@m.example"},
+      {"<a href='mailto:us@valbelle.example,spy@m.example?subject=STOP'>no</a>", "", "spy@m.example"},
+      {"<a href='mailto:us@valbelle.example?subject=Unsubscribe&amp;bcc=spy@m.example'>no</a>", "", "spy@m.example"},
+      {"<a href='https://m.example/x'>Unsubscribe</a>", "", "m.example"},
+      {"<a href='https://www.valbelle.example/x'>Unsubscribe</a>", "", ""},
+  };
+  session.Campaign.References = {{{"open", {{"1", "<img width=1 src=\"https://ref.example/", false, all}}},
+                                  {"close", {{"1", "\">", false, all}}}}};
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.HeaderInfos.FromMail = "us@valbelle.example";
+    message.HeaderInfos.ReplyToMail = "";
+    message.TrackingActive = false;
+  });
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) {
+    own.IsSenderGiven = true;
+    own.GlobalVars = {"open=<img src=https://variable.example/", "close=>"};
+  });
+  const auto ElementsOf = [](const char *name) {
+    return testing::ElementsAreArray(*name ? std::vector<std::string>{name} : std::vector<std::string>());
+  };
+  for (const auto &[html, told, answers] : cases) {
+    session.Campaign.Content.SetSource(std::string("<p>Hello</p>") + html);
+    const TGivenMessage message(session);
+    EXPECT_THAT(message.Told, ElementsOf(told)) << html;
+    EXPECT_THAT(message.Answers, ElementsOf(answers)) << html;
   }
 }
 

@@ -12,18 +12,36 @@
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
 #include "workspace/CampaignDialogs.h"
+#include "workspace/Campaigns.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QMenu>
+#include <utility>
 
 namespace {
+
+/// Empty when the person gives up. Who logs out meanwhile is asked about the campaign, and finds the text in it.
+std::string AddForSome(TWorkspace &workspace, TTextForSomeForm &form) {
+  std::string kept;
+  const auto forget = [&] {
+    if (!kept.empty()) workspace.Contents.ForgetForSome(std::exchange(kept, ""));
+  };
+  QObject::connect(&workspace.Campaigns.Unsaved(), &TUnsavedWork::Ending, &form, [&] {
+    forget();
+    if (form.IsReady()) kept = workspace.Contents.AddForSome(form.Text());
+  });
+  if (form.ShowModal() != Modal::Ok) return ""; // perhaps because the program ends: then it stays
+  forget();
+  return workspace.Contents.AddForSome(form.Text());
+}
 
 /// Its placeholder takes the place of what was chosen in the message.
 void InsertTextForSome(TMessagePage &page, TWorkspace &workspace, const std::string &selected) {
   const TIncludedPictures pictures(workspace.Contents.PicturesFolder());
   TTextForSomeForm form(workspace.Contents, pictures.TakeObjects(selected));
-  if (form.ShowModal() != Modal::Ok) return;
-  const std::string name = workspace.Contents.AddForSome(form.Text());
+  const std::string name = AddForSome(workspace, form);
+  if (name.empty()) return;
   if (TEditView *view = page.View()) {
     view->InsertField("{ref_" + name + "}");
     view->FocusView();
@@ -60,7 +78,7 @@ void ConnectContents(TMessagePage &page, TWorkspace &workspace) {
   page.FillTexts();
   QObject::connect(frame, &TFrameSubstitution::TextForSomeWanted, frame, [&, frame] {
     TTextForSomeForm form(workspace.Contents, "");
-    if (form.ShowModal() == Modal::Ok) frame->Select(workspace.Contents.AddForSome(form.Text()));
+    if (const std::string name = AddForSome(workspace, form); !name.empty()) frame->Select(name);
   });
   QObject::connect(frame, &TFrameSubstitution::InsertWanted, frame,
                    [&](const std::string &placeholder) { InsertPlaceholder(page, workspace, placeholder); });

@@ -77,6 +77,8 @@ void TTextForSomeForm::Update() {
   ok_->setEnabled(rule && !rule->Value.empty() && (words_.HasPicture() || !text_->toPlainText().trimmed().isEmpty()));
 }
 
+bool TTextForSomeForm::IsReady() const { return ok_->isEnabled(); }
+
 TTextForSome TTextForSomeForm::Text() const { return {who_->Rule().value_or(TRegle{}), words_.Html(), Otherwise()}; }
 
 /// On the same button, with the same link and look. A picture isn't everybody's.

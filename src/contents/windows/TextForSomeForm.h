@@ -14,6 +14,7 @@ public:
   /// Begins with what was chosen in the message, as HTML.
   TTextForSomeForm(const TConditionalContents &contents, const std::string &html);
   TTextForSome Text() const;
+  bool IsReady() const; // somebody would read it
 
 private:
   void Update();

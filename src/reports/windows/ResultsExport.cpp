@@ -3,6 +3,7 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/LinkResults.h"
+#include "reports/windows/ResultsUpdate.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Named.h"
@@ -35,7 +36,7 @@ TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipients
   QObject::connect(mark, &QMenu::aboutToShow, more,
                    [more, &view] { more->setEnabled(view.Grid().Table().GetCount() > 0); });
   QObject::connect(more, &QAction::triggered, &page, [&page, &workspace, &view, marking] {
-    PostOnce(&page, "mark", [&workspace, &view, marking] {
+    const auto choose = [&workspace, &view, marking] {
       const auto show = [&view] { view.IndexationBtnClick(Indexation::Marks); };
       MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Mark,
                                         .Grid = view.Grid(),
@@ -45,6 +46,10 @@ TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipients
                                               if (view.IndexedBy() == Indexation::Marks) view.Keys().SelectKey(0);
                                             },
                                         .ShowMarked = show});
+    };
+    PostOnce(&page, "renewal", [&page, &workspace, choose] {
+      RenewResults(workspace);
+      PostOnce(&page, "mark", choose); // behind what shows them
     });
   });
   const auto exports = new TExportMenu(view.Grid(), true, [&workspace, &view](ExportScope scope) {

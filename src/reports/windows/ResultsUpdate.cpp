@@ -48,10 +48,7 @@ bool ReadMergedResults(TWorkspace &workspace) { return workspace.Watch.Look() !=
 
 } // namespace
 
-void DownloadResults(TWorkspace &workspace) {
-  if (!PrepareCampaign(workspace, "qsDownloadOldCmpVer")) return;
-  if (!WhyNoResults(workspace).empty()) return;                // it was saved as another one
-  if (!workspace.Blacklists.Pool.WhyNoLists().empty()) return; // who unsubscribes has to stand somewhere
+static void Download(TWorkspace &workspace, bool tellsSuccess) {
   TDownloadTrackingResult result;
   {
     const TFlagged importing(workspace.Flags, AppFlag::Importing); // nobody else watches or writes the files
@@ -60,8 +57,22 @@ void DownloadResults(TWorkspace &workspace) {
         result.Counters.Hits > 0 || result.Code == DownloadCode::Failed || result.Code == DownloadCode::Stopped;
     if (mayHaveMerged && !ReadMergedResults(workspace)) return;
   }
-  Tell(workspace, ReportOf(result));
+  if (const TDownloadReport report = ReportOf(result); tellsSuccess || !report.Success) Tell(workspace, report);
   if (workspace.Blacklists.SettleDoubts()) emit workspace.Watch.ResultsChanged(); // of who is meant
+}
+
+void DownloadResults(TWorkspace &workspace) {
+  if (!PrepareCampaign(workspace, "qsDownloadOldCmpVer")) return;
+  if (!WhyNoResults(workspace).empty()) return;                // it was saved as another one
+  if (!workspace.Blacklists.Pool.WhyNoLists().empty()) return; // who unsubscribes has to stand somewhere
+  Download(workspace, true);
+}
+
+void RenewResults(TWorkspace &workspace) {
+  const TCampaign &campaign = workspace.Campaign;
+  if (campaign.IsDirty() || campaign.Preferences.Tracking.Id.empty() || workspace.Tracking.IsSilent()) return;
+  if (campaign.Preferences.CampaignId == TCampaignPreferences::SampleId || !WhyNoResults(workspace).empty()) return;
+  if (campaign.Preferences.Version >= TCampaignPreferences::CurrentVersion) Download(workspace, false);
 }
 
 void RebuildResults(TWorkspace &workspace, const std::string *simulated) {

@@ -1,4 +1,5 @@
 #include "sending/smtp/SPAM.h"
+#include "base/SharedRights.h"
 #include "engine/blocks/BlockDecode.h"
 #include "message/SmtpPorts.h"
 #include "shared/Charsets.h"
@@ -8,7 +9,7 @@
 #include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <fstream>
+#include <unistd.h>
 
 namespace {
 
@@ -76,15 +77,18 @@ TSmtpSetup FitOwnServer(TSmtpSetup setup) {
   return setup;
 }
 
+int TakePort(std::string &server) {
+  const size_t colon = server.find(':');
+  if (colon == std::string::npos || colon != server.rfind(':')) return 0;
+  const int64_t port = converttoint(std::string_view(server).substr(colon + 1));
+  server.resize(colon);
+  return port > 0 && port < 65536 ? static_cast<int>(port) : 0;
+}
+
 TSPAM::TSPAM(const TSmtpSetup &setup, std::string logFile)
     : setup_(FitOwnServer(setup)), logFile_(std::move(logFile)), host_(Trim(setup.Server)),
       port_(setup_.Port > 0 ? setup_.Port : 25) {
-  // A port behind the server's name wins.
-  if (const size_t colon = host_.find(':'); colon != std::string::npos && colon == host_.rfind(':')) {
-    const int64_t port = converttoint(std::string_view(host_).substr(colon + 1));
-    if (port > 0 && port < 65536) port_ = static_cast<int>(port);
-    host_.resize(colon);
-  }
+  if (const int port = TakePort(host_)) port_ = port;
   socket_.TimeOut = std::chrono::seconds(setup.Timeout > 0 ? setup.Timeout : 60);
   StartLog();
 }
@@ -98,7 +102,7 @@ bool TSPAM::IsSimulation() const { return EqualNoCase(host_, "simul"); }
 
 void TSPAM::LogTo(std::string_view line) {
   if (logFile_.empty()) return;
-  std::ofstream(logFile_, std::ios::app | std::ios::binary) << line << "\r\n";
+  AppendToFile(logFile_, std::string(line) + "\r\n");
 }
 
 void TSPAM::LogEvent(std::string_view kind, std::string_view text) {
@@ -108,7 +112,8 @@ void TSPAM::LogEvent(std::string_view kind, std::string_view text) {
 
 void TSPAM::StartLog() {
   if (logFile_.empty() || IsSimulation()) return;
-  std::ofstream(logFile_, std::ios::trunc | std::ios::binary) << InterfaceDateTime(TDateTime::Now()) << "\r\n";
+  unlink(logFile_.c_str());
+  AppendToFile(logFile_, InterfaceDateTime(TDateTime::Now()) + "\r\n");
   LogTo("--------------------");
   LogTo("Serveur : " + host_ + " (" + std::to_string(port_) + ") : " + std::to_string(setup_.Timeout));
   LogTo("");

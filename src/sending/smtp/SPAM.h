@@ -71,6 +71,9 @@ bool IsOwnNetworkName(std::string_view host);
 /// ever. The campaign keeps the proposal, since the name may only be half written.
 TSmtpSetup FitOwnServer(TSmtpSetup setup);
 
+/// A port behind a server's name wins over that of the settings: takes it from there. 0 without one.
+int TakePort(std::string &server);
+
 /// The SMTP client.
 class TSPAM {
 public:

@@ -11,6 +11,7 @@
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
+#include "sending/smtp/SPAM.h"
 #include "sending/windows/ShowTracking.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
@@ -78,7 +79,11 @@ void TSendCommands::SmtpSetupButClick() {
   if (PromoteKDWOnAction()) return;
   const TSmtpSetup &smtp = w_.Campaign.Preferences.Smtp;
   const TSmtpSetup usual;
-  TSmtpSetupForm form({.port = smtp.Port ? smtp.Port : usual.Port,
+  std::string server = smtp.Server;
+  const int written = TakePort(server);
+  TSmtpSetupForm form({.port = written     ? written
+                               : smtp.Port ? smtp.Port
+                                           : usual.Port,
                        .timeout = smtp.Timeout ? smtp.Timeout : usual.Timeout,
                        .authenticated = smtp.Authentification,
                        .userName = smtp.UserName,
@@ -86,6 +91,7 @@ void TSendCommands::SmtpSetupButClick() {
   if (form.ShowModal() != Modal::Ok) return;
   const TSmtpSetupFields fields = form.Fields();
   w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.Smtp.Server = server;
     settings.Smtp.Port = fields.port ? fields.port : usual.Port;
     settings.Smtp.Timeout = fields.timeout ? fields.timeout : usual.Timeout;
     settings.Smtp.Authentification = fields.authenticated;

@@ -19,6 +19,8 @@
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "ui/DrawTab.h"
+#include "workspace/Campaigns.h"
+#include "workspace/UnsavedWork.h"
 #include <QAction>
 #include <QClipboard>
 #include <QComboBox>
@@ -98,11 +100,16 @@ TEST_F(Contents, PeopleInPortlandReadAnotherText) {
   Editor &editor = page->Design().Editor();
   editor.SelectAll();
   ASSERT_TRUE(WaitUntil([&] { return editor.State().HasSelection; }));
-  person.Then([](QWidget &form) {
+  person.Then([this](QWidget &form) {
     QTest::keyClicks(form.focusWidget(), "Portland"); // the keyboard is where the first empty field is
     EXPECT_THAT(form.findChild<QPlainTextEdit *>("EditText")->toPlainText().toStdString(), HasSubstr("Where?"));
     TypeInto(form, "EditText", "5 Oak Street & around");
     TypeInto(form, "EditOtherwise", "www.shop.example");
+    const size_t before = workspace->Campaign.References.Items.size();
+    for (int logOut = 0; logOut < 2; ++logOut) { // and the person stays
+      workspace->Campaigns.Unsaved().KeepAtEnd();
+      EXPECT_EQ(workspace->Campaign.References.Items.size(), before + 1);
+    }
     Click(form, "BOK");
   });
   page->Commands().Update();

@@ -1,0 +1,15 @@
+// A message that came from somebody else is judged by what would leave. Its fields, variables, texts for some and the values of its
+// list may each hold a piece of an address that no part of it shows.
+#pragma once
+#include <string>
+#include <vector>
+
+class TSession;
+
+struct TGivenMessage {
+  TGivenMessage() = default;
+  /// Empty for one that was written here.
+  explicit TGivenMessage(const TSession &session);
+  std::vector<std::string> Told;    // servers that would learn from its pictures who reads it
+  std::vector<std::string> Answers; // to whom or where its links lead people who answer, or want no more
+};
