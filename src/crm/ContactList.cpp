@@ -284,18 +284,24 @@ void TContactList::KeepApart(const std::vector<std::vector<TRow>> &people) {
 std::vector<TMovedPerson> TContactList::JoinReaddressed(const std::vector<TNamedContacts> &lists) {
   std::vector<std::vector<TRow>> people;
   if (!crm_.Succeeds([&] { people = Readdressed(lists); })) crm_.TellError("qsCRMMsgErrorLoadContact");
-  if (people.empty()) return {};
+  std::vector<TMovedPerson> moved;
+  crm_.Work(Table.GetCount(), [&] {
+    for (const auto &[former, present] : FindPerhapsSame(Table, lists)) // who writes to both is asked
+      moved.push_back({CellOf(former, ContactField::Email), CellOf(present, ContactField::Email)});
+    return true;
+  });
+  if (people.empty()) return moved;
   const TAct act = AskAct(crm_.Ask(), {.text = TextOnSamePeople(people) + " " + Loc("qsCRMFirstAddressStays"),
                                        .acts = {"qsCRMJoinContacts", "qsCRMKeepApart"}});
   if (act == "qsCRMKeepApart") KeepApart(people);
   std::vector<TCrmContacts::TSamePerson> same;
-  std::vector<TMovedPerson> moved;
+  const std::vector<TMovedPerson> perhaps = moved;
   for (const auto &rows : people) {
     same.push_back({IdsOf(rows), CellOf(rows.front(), ContactField::Email)});
     for (const TRow &row : std::span(rows).subspan(1))
       moved.push_back({CellOf(row, ContactField::Email), same.back().Email});
   }
-  if (act == "qsCRMJoinContacts" && Join(same)) return {};
+  if (act == "qsCRMJoinContacts" && Join(same)) return perhaps;
   return moved;
 }
 

@@ -82,6 +82,13 @@ public:
     return isSameStreet || SharesPhone(other) ? SameHome : None;
   }
 
+  bool IsPerhaps(const TTraits &other) const {
+    const bool isSameTown = (!zip_.empty() && zip_ == other.zip_) || (!city_.empty() && city_ == other.city_);
+    return hasFullName_ && isSameTown && Agree(zip_, other.zip_) && Agree(city_, other.city_) &&
+           Agree(street_, other.street_) && Agree(birthDate_, other.birthDate_) && Agree(greeting_, other.greeting_) &&
+           (phones_.empty() || other.phones_.empty()) && !LikenessTo(other);
+  }
+
 private:
   std::string Compared(ContactField field) const {
     std::string compared;
@@ -127,22 +134,44 @@ std::vector<TRow> TakeSame(TTraits &person, std::vector<TTraits> &namesakes) {
 
 } // namespace
 
-std::vector<std::vector<TRow>> FindSamePeople(const TDataList &contacts, const std::vector<TNamedContacts> &lists) {
+namespace {
+
+/// Of each name that several contacts have.
+template <class TTake>
+void EachNamesakes(const TDataList &contacts, const std::vector<TNamedContacts> &lists, const TTake &take) {
   std::vector<TNamed> people;
   TNames names;
   for (const TRow row : contacts.Rows())
     if (const std::string &name = names.Of(row); !name.empty() && !ValueOf(row, ContactField::Email).empty())
       people.push_back({std::hash<std::string>()(name), row, names.WordCount() > 1});
   std::ranges::stable_sort(people, {}, &TNamed::Name);
-  std::vector<std::vector<TRow>> found;
   for (auto first = people.begin(), end = first; first != people.end(); first = end) {
     end = std::find_if(first, people.end(), [&](const TNamed &person) { return person.Name != first->Name; });
     if (const auto count = static_cast<size_t>(end - first); count < 2 || count > MostNamesakes) continue;
     std::vector<TTraits> namesakes;
     for (const TNamed &person : std::span(first, end)) namesakes.emplace_back(person, lists);
+    take(namesakes);
+  }
+}
+
+} // namespace
+
+std::vector<std::vector<TRow>> FindSamePeople(const TDataList &contacts, const std::vector<TNamedContacts> &lists) {
+  std::vector<std::vector<TRow>> found;
+  EachNamesakes(contacts, lists, [&](std::vector<TTraits> &namesakes) {
     for (TTraits &person : namesakes)
       if (person.IsNamed() && !person.IsTaken)
         if (std::vector<TRow> same = TakeSame(person, namesakes); same.size() > 1) found.push_back(std::move(same));
-  }
+  });
+  return found;
+}
+
+std::vector<std::array<TRow, 2>> FindPerhapsSame(const TDataList &contacts, const std::vector<TNamedContacts> &lists) {
+  std::vector<std::array<TRow, 2>> found;
+  EachNamesakes(contacts, lists, [&](const std::vector<TTraits> &namesakes) {
+    const TTraits &one = namesakes.front(), &other = namesakes.back();
+    if (namesakes.size() != 2 || one.IsNamed() == other.IsNamed() || !one.IsPerhaps(other)) return;
+    found.push_back(one.IsNamed() ? std::array{other.Contact, one.Contact} : std::array{one.Contact, other.Contact});
+  });
   return found;
 }

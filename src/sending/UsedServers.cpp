@@ -34,7 +34,10 @@ TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender,
   const auto add = [&](bool isUsed, const std::string &text, SenderPart part) {
     const std::string address = Trim(ExtractEmailAddress("<" + text + ">")); // as the header takes it
     const std::string plain = HasField(address) ? address : LowerText(address);
-    const bool isStrange = HasField(plain) || (IsEmail(plain) && CompanyOf(plain) != CompanyOf(sender));
+    // Anybody has a mailbox at some providers, and nobody knows them all.
+    const bool isOwn = campaign.Preferences.IsSenderGiven ? EqualNoCase(plain, TrimView(sender))
+                                                          : CompanyOf(plain) == CompanyOf(sender);
+    const bool isStrange = HasField(plain) || (IsEmail(plain) && !isOwn);
     if (isUsed && isStrange && !IsIn(found, plain)) found.emplace_back(plain, part);
   };
   add(true, header.ReplyToMail, SenderPart::Answers);
@@ -89,8 +92,9 @@ bool HasStrangeBounces(const TSession &session) {
   const auto used = senders.Find(sender);
   const bool isLogin = smtp.Authentification && EqualNoCase(bounces, smtp.UserName) && // some servers take no other
                        !session.Campaign.Preferences.IsSenderGiven;
-  return CompanyOf(bounces) != CompanyOf(sender) && !isLogin &&
-         !(used && EqualNoCase((*used)[SenderPart::Bounces], bounces)) &&
+  const bool isOwn = session.Campaign.Preferences.IsSenderGiven ? EqualNoCase(bounces, sender)
+                                                                : CompanyOf(bounces) == CompanyOf(sender);
+  return !isOwn && !isLogin && !(used && EqualNoCase((*used)[SenderPart::Bounces], bounces)) &&
          EqualNoCase(bounces, TrimView(session.Campaign.Stored().Preferences.Smtp.Sender)); // else it was entered here
 }
 

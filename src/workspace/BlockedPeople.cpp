@@ -15,6 +15,7 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/Unsubscribed.h"
+#include "routing/OpenSessions.h"
 #include "session/CampaignFolders.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
@@ -262,6 +263,17 @@ void MindNewLists(const TSession &session, const std::string &campaignFolder) {
   const std::vector<std::string> lists =
       TSenders(session).WithNewBlacklists(now, SenderOf(campaignFolder), RecordIdOf(campaignFolder));
   if (lists != now) MindLists(campaignFolder, lists, session.Ask);
+}
+
+void MindNewListsInPlanned(const TSession &session) {
+  const TOpenSessions planned(session.Folders.Blacklists);
+  for (const TOpenSession &each : planned.Items()) {
+    const std::string folder = session.Folders.Campaigns + each.Campaign + "/";
+    if (each.Campaign.empty() || !DirectoryExists(folder)) continue;
+    TOpenSession now = each;
+    now.Blacklists = TSenders(session).WithNewBlacklists(each.Blacklists, SenderOf(folder), RecordIdOf(folder));
+    if (now.Blacklists != each.Blacklists) planned.Add(now, planned.AddressesOf(each.Id));
+  }
 }
 
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {

@@ -38,6 +38,8 @@ void MindListsOfSender(const TSession &session, const std::string &campaignFolde
 void MindLists(const std::string &campaignFolder, const std::vector<std::string> &lists, TAsk &ask);
 /// And those that have come for its sender since it was saved.
 void MindNewLists(const TSession &session, const std::string &campaignFolder);
+/// The same for campaigns that wait at the platform.
+void MindNewListsInPlanned(const TSession &session);
 /// The one that has taken its place minds them too, once it has its lists.
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.

@@ -14,6 +14,7 @@
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/ListsElsewhere.h"
 #include "message/ReferenceFiles.h"
 #include "online/LocalServers.h"
 #include "publishing/WebCopyUpload.h"
@@ -321,6 +322,15 @@ bool TCampaigns::MayRead(const std::string &folder) const {
   return true;
 }
 
+/// A line for each file that a synchronizing tool has laid beside the campaign's own one.
+static std::string ConflictCopies(const std::string &folder) {
+  std::string copies;
+  for (const char *part : {"Recipients/", "Html/", "Text/", ""})
+    for (const std::string &file : GetFiles(folder + part, "*"))
+      if (!OriginalOfCopy(file).empty()) copies += "|\t" + file;
+  return copies;
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TakeSharedEntries(w_);
@@ -341,6 +351,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
         !WasOpenedHere(ReadCampaignDateFromINI(folder + CampaignFile::Preferences), folder, w_.CampaignIds))
       NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
     if (!AskAboutMissingTexts(w_.Ask, folder, w_.Contents.Stored())) return false;
+    if (const std::string copies = ConflictCopies(folder); !isNew && !copies.empty())
+      w_.Ask.Tell(LocFormat("qsCampaignConflictCopies", copies), Picture::Information);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -485,6 +497,7 @@ bool TCampaigns::SaveCampaign() {
   if (const auto &before = campaign.Stored().Preferences.Blacklists; before != campaign.Preferences.Blacklists)
     NoteBeside(w_, [&] { // somebody may phone after the newsletter, or press "unsubscribe" in it
       TSenders(w_).NoteBlacklists(campaign, before);
+      MindNewListsInPlanned(w_);
       RememberMessages({&campaign.Folder, 1}, w_.Folders.Blacklists);
     });
   NoteBeside(w_, [&] { AskAboutOtherSender(w_); }); // before its archive tells anybody of them

@@ -67,8 +67,13 @@ std::string OriginalOfCopy(const std::string &path) {
     if (stem.size() >= name.size() || !BeginsNoCase(name, stem)) continue;
     const std::string rest = LowerText(name.substr(stem.size()));
     const bool isAdded = std::string_view(" .-_(").find(rest[0]) != std::string_view::npos;
-    const bool isCopy = std::ranges::any_of(std::array{"conflict", "conflit", "konflikt"},
-                                            [&](const char *word) { return rest.find(word) != std::string::npos; });
+    // Some tools only add a number or a computer's name. No person calls his lists so.
+    const bool isOfProgram = std::ranges::any_of(
+        std::array{ListName::DefaultEmails, ListName::DefaultDomains, ListName::Bounces, ListName::Abuses},
+        [&](const char *list) { return EqualNoCase(FileNameOf(other), list); });
+    const bool isCopy =
+        isOfProgram || std::ranges::any_of(std::array{"conflict", "conflit", "konflikt"},
+                                           [&](const char *word) { return rest.find(word) != std::string::npos; });
     if (isAdded && isCopy && (original.empty() || stem.size() < ExtractFilenameNoExt(original).size()))
       original = other; // the shortest: there may be copies of copies
   }
