@@ -52,6 +52,9 @@ std::string FollowLinks(std::string path) {
     char target[4096];
     const ssize_t length = readlink(path.c_str(), target, sizeof target);
     if (length < 0) return path;
+    // In a shared folder somebody else could have this person's own files replaced.
+    if (struct stat link; lstat(path.c_str(), &link) == 0 && link.st_uid != geteuid() && link.st_uid != 0)
+      throw EFileError(path, ELOOP);
     const std::string next(target, static_cast<size_t>(length));
     path = next.starts_with("/") ? next : FolderOf(path) + next;
   }

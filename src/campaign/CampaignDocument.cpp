@@ -451,8 +451,8 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
 
 std::string TCampaignDocument::WholeHtml() const {
   std::string html = Content.GetSource();
-  for (const TReference &reference : References.Items)
-    for (const TContenu &content : reference.Contents) html += content.Text;
+  for (const TReference *text : UsedTexts())
+    for (const TContenu &content : text->Contents) html += content.Text;
   for (const std::string &variable : Preferences.GlobalVars)
     if (const size_t equals = variable.find('='); equals != variable.npos)
       html = ReplaceNoCase(html, "{*" + variable.substr(0, equals) + "}", variable.substr(equals + 1));

@@ -123,6 +123,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("clocking", "NBeforeSuspend", p.PauseCount, 1);
   ini.Field("Others", "Flags", p.SetupFlags);
   ini.Field("Others", "SenderGiven", p.IsSenderGiven, false);
+  ini.Field("Others", "MessageGiven", p.IsMessageGiven, false);
   ini.Field("Others", "SigID", p.SignatureId, TCampaignPreferences::NoId);
   ini.Field("Others", "WCID", p.WebCopyId, TCampaignPreferences::NoId);
   std::string variables = ToCommaText(p.GlobalVars);

@@ -41,6 +41,8 @@ struct TCampaignPreferences {
   uint8_t SetupFlags = SetupFlag::Signature;
   bool IsSenderGiven =
       false; // somebody else has entered all that goes with the sender, and nothing was sent with it from here
+  bool IsMessageGiven = false; // somebody else has written it, and it was never sent from here
+  bool IsMessageOfOthers() const { return IsMessageGiven || IsSenderGiven; }
   int NoMoreGreeting = 0; // the greeting column was offered
   std::string LastImportFile;
   std::string PeopleSince; // when the list took the place of another, in milliseconds of UTC

@@ -155,6 +155,7 @@ void DoubtForeignSettings(const std::string &campaignFolder) {
   TIni settings = TIni::FromFile(file);
   settings.WriteBool("Others", "TextsGiven", true);
   settings.WriteBool("Others", "SenderGiven", true);
+  settings.WriteBool("Others", "MessageGiven", true);
   settings.WriteBool("Tracking", "USBGiven", true);
   int table = 1;
   for (std::string number; !settings.ReadString("AutoUpdate", "List" + number).empty();

@@ -124,6 +124,8 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     if (!kept.empty() && FileExists(kept + CampaignFile::TextsForSome) && !TakeTexts(page, kept)) return false;
     NoteTakenPage(page.SourceUrl()); // a campaign says of itself where its page was, and perhaps isn't this person's
     Take(page, *results);
+    if (templateFolder.empty()) // anybody may have made it
+      session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
     KnowUnsubscribeLinks();
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
@@ -213,6 +215,8 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
+    if (other.Preferences.IsMessageOfOthers() || !session_.Folders.IsInCampaignFolder(folder))
+      session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
     if (other.Preferences.Tracking.IsLinkGiven || !session_.Folders.IsInCampaignFolder(folder))
       session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.IsLinkGiven = true; });
     if (act == "qsReplace") SetText(other.Content.GetText());

@@ -18,15 +18,6 @@ namespace {
 
 constexpr size_t MostAlike = 2; // "Mrs Smith": what more people have in common doesn't tell who somebody is
 
-/// Rows whose people the other list doesn't have.
-std::vector<TRow> OnlyIn(const TDataList &list, const TDataList &other) {
-  const int md5 = list.GetFieldByContent(ContentKind::Md5), others = other.GetFieldByContent(ContentKind::Md5);
-  std::unordered_set<std::string_view> keys(static_cast<size_t>(other.GetCount()));
-  for (const TRow row : other.Rows()) keys.insert(row.GetField(others));
-  return RowsWhere(list.Rows(),
-                   [&](const TRow &row) { return !row.IsEmptyField(md5) && !keys.contains(row.GetField(md5)); });
-}
-
 /// What both lists say of people, but for their addresses, and for orders and points, which are others each month.
 class TSharedValues {
 public:
@@ -170,13 +161,31 @@ private:
 
 } // namespace
 
+/// Rows whose people the other list doesn't have, or only others at their address.
+static std::vector<TRow> NewAtTheirAddress(const TDataList &list, const TDataList &other) {
+  const int md5 = list.GetFieldByContent(ContentKind::Md5), others = other.GetFieldByContent(ContentKind::Md5);
+  std::unordered_map<std::string_view, TRow> there(static_cast<size_t>(other.GetCount()));
+  for (const TRow row : other.Rows()) there.emplace(row.GetField(others), row);
+  const auto isSame = [&](const TRow &row, const TRow &former) { // most are, to the letter
+    return std::ranges::all_of(std::array{ContentKind::FirstName, ContentKind::LastName}, [&](ContentKind kind) {
+      const int field = list.GetFieldByContent(kind), before = other.GetFieldByContent(kind);
+      return field < 0 || before < 0 || row.GetField(field) == former.GetField(before);
+    });
+  };
+  return RowsWhere(list.Rows(), [&](const TRow &row) {
+    if (row.IsEmptyField(md5)) return false;
+    const auto former = there.find(row.GetField(md5));
+    return former == there.end() || (!isSame(row, former->second) && HaveOtherNames(row, former->second));
+  });
+}
+
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now) {
   const TSharedValues shared(before, now);
   if (!shared.HaveNames()) return {};
   std::vector<std::pair<TRow, std::string>> come;
   std::unordered_map<std::string, std::vector<TRow>> gone, alike; // of both lists, by their values
   const int address = now.GetFieldByContent(ContentKind::Email);
-  for (const TRow row : OnlyIn(now, before))
+  for (const TRow row : NewAtTheirAddress(now, before))
     if (std::string values = shared.OfNow(row); !values.empty() && IsEmail(row.GetField(address))) {
       alike.try_emplace(values);
       come.emplace_back(row, std::move(values));

@@ -150,9 +150,11 @@ const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
 }
 
 void TWhoIsWho::FindNamesakes() {
-  const auto isNamedIn = [this](size_t table, const std::string &key) {
+  const auto isNamedIn = [this](size_t table, const std::string &key, const std::string &values) {
     const auto [first, end] = byKey_.equal_range(key);
-    return std::any_of(first, end, [&](const auto &other) { return other.second->Table == table; });
+    return std::any_of(first, end, [&](const auto &other) { // else a successor has his former address
+      return other.second->Table == table && LastingOf(*other.second) == values;
+    });
   };
   std::vector<const TNamed *> newcomers;
   for (const TNamed &person : named_)
@@ -169,10 +171,10 @@ void TWhoIsWho::FindNamesakes() {
   for (const TNamed *person : newcomers) newcomers_[LastingOf(*person)].insert(person->Key);
   for (size_t table = 0; table < tables_.size(); ++table)
     for (const auto &[number, known] : before_.Numbers()) {
-      if (!IsKnownByValues(number, table) || !number.starts_with(TRenewedPeople::NumberIn(table, "")) ||
-          isNamedIn(table, known.Key))
-        continue;
-      auto &alike = gone_[TRenewedPeople::NumberIn(table, lasting_[table].TraitsInKept(known.Traits))];
+      if (!IsKnownByValues(number, table) || !number.starts_with(TRenewedPeople::NumberIn(table, ""))) continue;
+      const std::string values = TRenewedPeople::NumberIn(table, lasting_[table].TraitsInKept(known.Traits));
+      if (isNamedIn(table, known.Key, values)) continue;
+      auto &alike = gone_[values];
       const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
       if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
     }

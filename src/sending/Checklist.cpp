@@ -236,16 +236,15 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
-      given_(html ? TGivenMessage(session) : TGivenMessage()),
-      strangeAnswers_(Joined(BothOf(StrangeAnswerAddresses(session), given_.Answers))),
+      values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
+      given_(html ? TGivenMessage(session, values_.GivenHtml) : TGivenMessage()),
+      strangeAnswers_(FirstOf(BothOf(StrangeAnswerAddresses(session), given_.Answers), 200)),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
-      values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
-      told_(html ? FirstOf(BothOf(HostsThatAreTold(session.Campaign.WholeHtml(), session.Snapshot(BuildPurpose::Send),
-                                                   values_.GivenHtml),
-                                  given_.Told),
-                           20)
-                 : "") {}
+      told_(!html ? ""
+            : session.Campaign.Preferences.IsMessageOfOthers()
+                ? FirstOf(given_.Told, 200)
+                : FirstOf(HostsThatAreTold(session.Campaign.WholeHtml(), session.Snapshot(BuildPurpose::Send)), 20)) {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

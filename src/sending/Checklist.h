@@ -65,12 +65,12 @@ private:
   const std::string providersOut_;
   const int tests_;
   const bool isStrangeServer_, hasStrangeBounces_;
+  const TValuesInMessage values_;
   const TGivenMessage given_;
   const std::string strangeAnswers_;
   const std::string missing_;              // pictures that could not be loaded
   const std::vector<std::string> nowhere_; // links that open nothing in a mail
-  const TValuesInMessage values_;
-  const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
+  const std::string told_;                 // the hosts to which addresses of pictures pass on values of recipients
 };
 
 /// What the sender, his company and the subject still have of an example campaign.

@@ -3,21 +3,19 @@
 #include "message/LinkPlaces.h"
 #include "message/MsgBuilder.h"
 #include "message/Template.h"
+#include "message/TextOfHtml.h"
 #include "sending/ToldHosts.h"
 #include "sending/UnsubscribeLine.h"
+#include "sending/UsedServers.h"
 #include "session/Session.h"
 #include "shared/Emails.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
-#include <map>
-#include <optional>
 #include <set>
 
 namespace {
-
-constexpr size_t MostNamed = 5;
 
 /// Who would get the mail: "a%40b.example,c@d.example?subject=x&bcc=e@f.example" has three.
 std::vector<std::string> ReadersOfMail(std::string_view link) {
@@ -29,47 +27,78 @@ std::vector<std::string> ReadersOfMail(std::string_view link) {
   return ParseTokens(HTTPDecode(readers, true), ",;");
 }
 
-class TAnswers {
+/// Where people go who want no more: most newsletters say "To unsubscribe, click here", and some in the line above.
+std::vector<std::string> HostsThatUnsubscribe(const std::string &html) {
+  std::vector<std::string> hosts;
+  bool saidSo = false;
+  for (const std::string &line : StringToList(Replace(TextOfContent(html), "\u00AD", ""), '\n')) {
+    if (TrimView(line).empty()) continue;
+    const bool saysSo = SaysUnsubscribe(line);
+    for (size_t at = line.find("//"); (saysSo || saidSo) && at != line.npos; at = line.find("//", at + 2))
+      if (const std::string host = LowerText(ParseURL("http:" + line.substr(at)).Host); !host.empty())
+        hosts.push_back(host);
+    saidSo = saysSo;
+  }
+  return hosts;
+}
+
+class TStrangers {
 public:
-  TAnswers(std::string sender, bool isTracked) : sender_(std::move(sender)), isTracked_(isTracked) {}
+  explicit TStrangers(const TSession &session)
+      : session_(session), sender_(Trim(session.Campaign.Content.HeaderInfos.FromMail)),
+        isTracked_(session.Campaign.Content.TrackingActive), service_(ParseURL(session.Account.HitUrl).Host) {}
+
   void LookAt(const std::string &html) {
     constexpr std::string_view mail = "mailto:";
+    for (const auto &loaded : LoadedByServers(html)) AddHost(told_, loaded.first);
     for (const TLinkPlace &place : LinkPlaces(html)) {
       if (BeginsNoCase(place.Address, mail)) {
         for (const std::string &reader : ReadersOfMail(std::string_view(place.Address).substr(mail.size())))
           if (const std::string address = LowerText(TrimView(reader));
-              !address.empty() && CompanyOf(address) != CompanyOf(sender_))
-            found_.insert(address);
-      } else if (!isTracked_ && SaysUnsubscribe(place.Text)) { // else the person was asked about it
-        const std::string host = LowerText(ParseURL(place.Address).Host);
-        if (!host.empty() && !("." + host).ends_with("." + EmailDomain(sender_))) found_.insert(host);
+              !address.empty() && CompanyOf(address) != CompanyOf(sender_) && !IsAgreed(session_, address))
+            readers_.insert(address);
+      } else if (!isTracked_ &&
+                 SaysUnsubscribe(place.Text + " " + place.Address)) { // else the person was asked about it
+        AddHost(pages_, ParseURL(place.Address).Host);
       }
     }
+    if (!isTracked_)
+      for (const std::string &host : HostsThatUnsubscribe(html)) AddHost(pages_, host);
   }
-  std::vector<std::string> Found() const { return {found_.begin(), found_.end()}; }
+  std::vector<std::string> Told() const { return {told_.begin(), told_.end()}; }
+  std::vector<std::string> Answers() const {
+    std::vector<std::string> all(pages_.begin(), pages_.end());
+    std::ranges::copy(readers_, std::back_inserter(all));
+    return all;
+  }
 
 private:
+  void AddHost(std::set<std::string> &hosts, const std::string &name) {
+    const std::string host = LowerText(name), company = CompanyOf(sender_); // an address where anybody has a mailbox
+    const bool isOwn = company.find('@') == company.npos && ("." + host).ends_with("." + company);
+    if (!host.empty() && !isOwn && !EqualNoCase(host, service_) && !hosts.contains(host) && !IsAgreed(session_, host))
+      hosts.insert(host);
+  }
+  const TSession &session_;
   const std::string sender_;
   const bool isTracked_;
-  std::set<std::string> found_;
+  const std::string service_;
+  std::set<std::string> told_, pages_, readers_;
 };
 
 } // namespace
 
-TGivenMessage::TGivenMessage(const TSession &session) {
+TGivenMessage::TGivenMessage(const TSession &session, const std::string &values) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Preferences.IsSenderGiven || !campaign.Content.HasHtml()) return;
-  constexpr int enough = 300;
+  if (!campaign.Preferences.IsMessageOfOthers() || !campaign.Content.HasHtml()) return;
+  constexpr int enough = 100;
   const TDataList &list = campaign.Recipients;
   const int step = std::max(1, list.GetCount() / enough);
-  using TLoaded = std::map<std::string, std::string>;
-  std::optional<TLoaded> first; // what each server gives the first of them
-  std::set<std::string> told;
-  TAnswers answers(Trim(campaign.Content.HeaderInfos.FromMail), campaign.Content.TrackingActive);
+  TStrangers strangers(session);
+  strangers.LookAt(campaign.WholeHtml() + values);
   try {
     TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
     message.Attachments.clear();
-    const std::string service = ParseURL(message.Tracking.HitUrl).Host;
     const TMsgBuilder builder(std::move(message), {.Html = true});
     std::vector<std::string_view> fields;
     size_t room = 20'000'000; // bytes: the page may be a long one
@@ -78,22 +107,10 @@ TGivenMessage::TGivenMessage(const TSession &session) {
       const TRecipient recipient{fields, row + 1};
       const std::string html = builder.BodyText(TextForm::Html, &recipient);
       room -= std::min(room, html.size());
-      answers.LookAt(html);
-      const TLoaded loaded = LoadedByServers(html);
-      if (!first) first = loaded;
-      const auto compare = [&](const TLoaded &one, const TLoaded &other) {
-        for (const auto &[server, addresses] : one) {
-          const auto same = other.find(server);
-          const bool isSame = same != other.end() && same->second == addresses;
-          if (!isSame && !EqualNoCase(server, service)) told.insert(server);
-        }
-      };
-      compare(loaded, *first);
-      compare(*first, loaded);
+      strangers.LookAt(html);
     }
   } catch (const ETovarelle &) { // it can't leave so
   }
-  Told.assign(told.begin(), told.end());
-  Answers = answers.Found();
-  if (Answers.size() > MostNamed) Answers.resize(MostNamed);
+  Told = strangers.Told();
+  Answers = strangers.Answers();
 }

@@ -8,8 +8,9 @@ class TSession;
 
 struct TGivenMessage {
   TGivenMessage() = default;
-  /// Empty for one that was written here.
-  explicit TGivenMessage(const TSession &session);
-  std::vector<std::string> Told;    // servers that would learn from its pictures who reads it
+  /// Empty for one that was written here. `values`: HTML that only some read.
+  TGivenMessage(const TSession &session, const std::string &values);
+  // Those that the person has agreed to with an earlier message of this sender aren't among them.
+  std::vector<std::string> Told;    // servers that would learn from its pictures who reads it, and when
   std::vector<std::string> Answers; // to whom or where its links lead people who answer, or want no more
 };

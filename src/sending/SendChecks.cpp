@@ -260,36 +260,49 @@ bool TSendChecks::SaveIncludedAgain() {
   return folder == session_.Campaign.Folder || Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
 }
 
-/// They have the message from another campaign, or will have it.
-void TSendChecks::KeepElsewhere(const std::vector<std::string> &people, const std::string &message) const {
-  std::string text = message;
-  for (const std::string &address : people) text += '\n' + address;
-  WriteFile(session_.Campaign.Folder + CampaignFile::Elsewhere, text);
+/// The digest of each message, and below it who has it from another campaign, or will have it.
+TSendChecks::TElsewhere TSendChecks::ReadElsewhere() const {
+  TElsewhere people;
+  std::string message;
+  for (const std::string &line :
+       ParseTokens(ReadFileIfExists(session_.Campaign.Folder + CampaignFile::Elsewhere).value_or(""), "\n"))
+    if (line.find('@') == line.npos) message = line;
+    else people[message].push_back(line);
+  return people;
+}
+
+void TSendChecks::KeepElsewhere(const TElsewhere &people) const {
+  const std::string path = session_.Campaign.Folder + CampaignFile::Elsewhere;
+  std::string text;
+  for (const auto &[message, addresses] : people)
+    if (!addresses.empty()) {
+      text += (text.empty() ? "" : "\n") + message;
+      for (const std::string &address : addresses) text += '\n' + address;
+    }
+  text.empty() ? DeleteFile(path) : WriteFile(path, text);
 }
 
 /// What was planned there may have been canceled since. And whoever was told that people have the message already may have
 /// forgotten to write the new one: when he has, and nobody has got it from here, it is new to them, too.
 bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
-  const std::string path = campaign.Folder + CampaignFile::Elsewhere;
-  if (!campaign.Record || !FileExists(path)) return true;
-  std::vector<std::string> people = StringToList(ReadFile(path), '\n');
-  const std::string message = people.front();
-  people.erase(people.begin());
+  TElsewhere all = campaign.Record ? ReadElsewhere() : TElsewhere();
+  if (all.empty()) return true;
   const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, campaign.Recipients); };
-  std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
-    return !campaign.Reached.Has(keyOf(address)) || campaign.Record->LettersTo(keyOf(address)) > 0;
-  });
-  std::vector<std::string> stay; // where they are
-  if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_)) {
-    const std::vector<std::string> others = WhoWouldGetItAgain(session_, {message}, true);
-    const std::unordered_set<std::string> known(others.begin(), others.end());
-    const auto has = [&](const std::string &address) { return known.contains(keyOf(address)); };
-    std::ranges::copy_if(people, std::back_inserter(stay), has);
-    std::erase_if(people, has);
+  std::vector<std::string> free;
+  for (auto &[message, people] : all) {
+    std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
+      return !campaign.Reached.Has(keyOf(address)) || campaign.Record->LettersTo(keyOf(address)) > 0;
+    });
+    std::unordered_set<std::string> stay; // where they are
+    if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_))
+      for (std::string &key : WhoWouldGetItAgain(session_, {message}, true)) stay.insert(std::move(key));
+    const auto isFree = [&](const std::string &address) { return !stay.contains(keyOf(address)); };
+    std::ranges::copy_if(people, std::back_inserter(free), isFree);
+    std::erase_if(people, isFree);
   }
-  if (!people.empty() && !recipients_.FreePeople(people)) return false;
-  stay.empty() ? DeleteFile(path) : KeepElsewhere(stay, message);
+  if (!free.empty() && !recipients_.FreePeople(free)) return false;
+  KeepElsewhere(all);
   return true;
 }
 
@@ -318,7 +331,9 @@ bool TSendChecks::MayRepeat() {
   if (act != "qsSendToOthers") return act.has_value();
   if (!moved.empty()) recipients_.StayReached(moved);
   if (others.empty()) return CountPeople();
-  KeepElsewhere(others, DigestOfMessage(session_));
+  TElsewhere all = ReadElsewhere();
+  std::ranges::copy(others, std::back_inserter(all[DigestOfMessage(session_)]));
+  KeepElsewhere(all);
   recipients_.ReachElsewhere(others);
   return CountPeople();
 }

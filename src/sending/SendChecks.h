@@ -13,6 +13,7 @@
 #include "sending/SendOrder.h"
 #include "session/Session.h"
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -63,7 +64,9 @@ private:
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
-  void KeepElsewhere(const std::vector<std::string> &people, const std::string &message) const;
+  using TElsewhere = std::map<std::string, std::vector<std::string>>;
+  TElsewhere ReadElsewhere() const;
+  void KeepElsewhere(const TElsewhere &people) const;
   bool MayRepeat();
   bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);

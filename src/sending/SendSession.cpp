@@ -73,11 +73,7 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
     view_ = {};
     emit ProgressChanged();
     QMetaObject::invokeMethod( // the campaign is still being opened
-        this,
-        [this] {
-          if (stage_ == SendStage::Idle && session_.Campaign.IsOpen()) checks_.FreeWhoHasNone();
-        },
-        Qt::QueuedConnection);
+        this, [this] { FreeWhoHasNone(); }, Qt::QueuedConnection);
   });
   connect(&routing, &TRoutingSessions::PeopleFreed, this, [this](const std::string &id, int people) {
     if (id != routingId_) return;
@@ -170,6 +166,13 @@ void TSendSession::Checked(std::optional<TSendOrder> order) {
   Register();
 }
 
+void TSendSession::FreeWhoHasNone() {
+  if (stage_ != SendStage::Idle || !session_.Campaign.IsOpen()) return;
+  const int before = session_.Campaign.SentCount();
+  checks_.FreeWhoHasNone();
+  if (session_.Campaign.SentCount() != before) emit recipients_.DestFileChanged();
+}
+
 TSendSession::TDestCounts TSendSession::CalcDest() {
   const TCampaign &campaign = session_.Campaign;
   const TRowlistsAnswer lists = rooms_.CreateRowlists(false);
@@ -252,7 +255,8 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) {
     NoteAnswerAddresses(session_);
     TSenders(session_).Note(campaign);
-    campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsSenderGiven = false; });
+    campaign.ChangePreferences(
+        [](TCampaignPreferences &settings) { settings.IsSenderGiven = settings.IsMessageGiven = false; });
   }
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself

@@ -85,6 +85,8 @@ public:
     int Test = 0, Send = 0;
     std::string Error; // a list of people not to write to can't be read: fewer may be reached
   };
+  /// People whom this campaign has left to another one that was canceled since.
+  void FreeWhoHasNone();
   TDestCounts CalcDest();
 
 signals:

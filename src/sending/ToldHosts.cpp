@@ -47,11 +47,11 @@ public:
         LookAt(source.substr(std::min(source.find('>') + 1, source.size())), true);
     });
   }
-  void LookAtValues(std::string_view html) {
-    areValues_ = true;
+  void LookAtBuilt(std::string_view html) {
+    isBuilt_ = true;
     LookAt(html);
   }
-  const std::map<std::string, std::string> &Hosts() const { return hosts_; }
+  const std::map<std::string, std::set<size_t>> &Hosts() const { return hosts_; }
 
 private:
   void LookAtTag(const THTMLITEM &tag) {
@@ -59,6 +59,7 @@ private:
     for (const TTAGPARAM &attribute : tag.Params()) {
       const auto is = [&](std::string_view name) { return EqualNoCase(attribute.Name, name); };
       if (is("alt") || is("title") || (isLink && is("href"))) continue; // tells something only about who follows it
+      if (isBuilt_ && (BeginsNoCase(attribute.Name, "xmlns") || BeginsNoCase(attribute.Name, "data-"))) continue;
       constexpr std::string_view addresses[] = {"src",  "srcset", "background", "poster",  "data",
                                                 "href", "lowsrc", "dynsrc",     "content", "xlink:href"};
       if (is("style")) LookAtStyle(attribute.Value);
@@ -72,27 +73,28 @@ private:
 
   /// Texts for some people and their values may be any part of an address.
   void LookInto(std::string_view value, bool isAddress = false) {
-    if (!areValues_ && value.find('{') == value.npos) return;
+    if ((!isBuilt_ && value.find('{') == value.npos) || BeginsNoCase(TrimView(value), "data:")) return;
     std::string all(value);
     const std::vector<const TReference *> texts = TextsIn(value);
     for (const TReference *text : texts)
       for (const TContenu &content : text->Contents) all += content.Text;
-    if (!areValues_ && !HasValueOfRecipient(all)) return;
+    if (!isBuilt_ && !HasValueOfRecipient(all)) return;
     // As browsers read it, who drop tabs and line ends, and need no slashes.
     std::erase_if(all, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
     for (const char *scheme : {"https:", "http:"}) all = ReplaceNoCase(all, scheme, "//");
     std::ranges::replace(all, '\\', '/');
+    const size_t hash = std::hash<std::string>()(all);
     bool isNamed = false;
     for (size_t at = all.find("//"); at != all.npos; at = all.find("//", at)) {
       at = std::min(all.find_first_not_of('/', at), all.size());
       const std::string server = all.substr(at, std::min(all.find_first_of("/?#\"' <>()", at), all.size()) - at);
       if (server.empty()) continue;
       const std::string host = ParseURL("http://" + server).Host;
-      (hosts_[host.empty() ? server : host] += all) += '\n';
+      hosts_[host.empty() ? server : host].insert(hash);
       isNamed = true;
     }
     const bool isOwn = BeginsNoCase(TrimView(value), "file:") || BeginsNoCase(TrimView(value), "cid:");
-    if (isAddress && !isOwn && !areValues_ && (!isNamed || !texts.empty()))
+    if (isAddress && !isOwn && !isBuilt_ && (!isNamed || !texts.empty()))
       hosts_[Trim(value)]; // nobody knows where it leads
   }
 
@@ -124,25 +126,23 @@ private:
 
   const TMessageSnapshot &campaign_;
   std::unordered_map<std::string, const TReference *> texts_; // for some, by their ids
-  std::map<std::string, std::string> hosts_;                  // with what is loaded from there
-  bool areValues_ = false;
+  std::map<std::string, std::set<size_t>> hosts_;             // with hashes of what is loaded from there
+  bool isBuilt_ = false;
 };
 
 } // namespace
 
-std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign,
-                                          std::string_view values) {
+std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign) {
   TToldHosts told(campaign);
   told.LookAt(html);
-  told.LookAtValues(values);
   std::vector<std::string> hosts;
   for (const auto &[host, addresses] : told.Hosts()) hosts.push_back(host);
   return hosts;
 }
 
-std::map<std::string, std::string> LoadedByServers(std::string_view html) {
+std::map<std::string, std::set<size_t>> LoadedByServers(std::string_view html) {
   const TMessageSnapshot none;
   TToldHosts loaded(none);
-  loaded.LookAtValues(html);
+  loaded.LookAtBuilt(html);
   return loaded.Hosts();
 }

@@ -4,12 +4,11 @@
 #pragma once
 #include "message/MessageSnapshot.h"
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
 /// The servers. `html` is all that recipients may get.
-/// `values` are parts of it that some people read: whoever keeps their pictures knows these.
-std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign,
-                                          std::string_view values = {});
-/// What a page loads when somebody reads it, by servers.
-std::map<std::string, std::string> LoadedByServers(std::string_view html);
+std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign);
+/// What a page loads when somebody reads it: hashes of the addresses, by servers.
+std::map<std::string, std::set<size_t>> LoadedByServers(std::string_view html);

@@ -1,6 +1,8 @@
 #include "sending/UsedServers.h"
 #include "base/Errors.h"
 #include "message/LinkPlaces.h"
+#include "sending/GivenMessage.h"
+#include "sending/ValuesInMessage.h"
 #include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
@@ -26,7 +28,7 @@ bool IsIn(const TAnswers &answers, const std::string &address) {
 bool HasField(const std::string &address) { return address.find('{') != std::string::npos; }
 
 /// Those that aren't of the company of `sender`. A field may lead anywhere.
-enum class Use { Now, Any };
+enum class Use { Now, Any, InHeader };
 TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender, Use use = Use::Now) {
   const TMessageContent &content = campaign.Content;
   const THeaderInfos &header = content.HeaderInfos;
@@ -44,7 +46,7 @@ TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender,
   add(content.HeaderUse.Cc || use == Use::Any, header.CcMail, SenderPart::Copies);
   add(content.HeaderUse.Confirmation || use == Use::Any, header.ConfirmMail, SenderPart::Receipts);
   add(true, campaign.Preferences.Tracking.UnsubscribeAdmin, SenderPart::Unsubscribers);
-  if (!content.TrackingActive) // else the service hears them
+  if (!content.TrackingActive && use != Use::InHeader) // else the service hears them
     WithMailsToUnsubscribe(campaign.WholeHtml() + "\n" + content.GetText(), [&](const std::string &link) {
       add(true, AddressOfMail(link), SenderPart::Unsubscribers);
       return link;
@@ -102,7 +104,14 @@ void NoteAnswerAddresses(const TSession &session) {
   std::vector<std::string> used;
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
   for (const auto &answer : AnswersOf(session.Campaign, sender)) used.push_back(OfCompany(answer.first, sender));
+  const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
+  for (const auto *all : {&given.Told, &given.Answers})
+    for (const std::string &each : *all) used.push_back(OfCompany(each, sender));
   if (!used.empty()) Note(session, addresses, used);
+}
+
+bool IsAgreed(const TSession &session, const std::string &what) {
+  return IsNoted(session, addresses, OfCompany(what, session.Campaign.Content.HeaderInfos.FromMail));
 }
 
 void NoteRightLinksAddress(const TSession &session) { Note(session, links, {session.Account.HitUrl}); }
@@ -111,10 +120,11 @@ bool IsRightLinksAddress(const TSession &session) { return IsNoted(session, link
 
 std::vector<std::string> StrangeAnswerAddresses(const TSession &session) {
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
-  const TAnswers stored = AnswersOf(session.Campaign.Stored(), sender, Use::Any);
+  const TAnswers stored = AnswersOf(session.Campaign.Stored(), sender, Use::Any),
+                 typed = AnswersOf(session.Campaign, sender, Use::InHeader); // links come with a page
   std::vector<std::string> found;
   for (const auto &[address, part] : AnswersOf(session.Campaign, sender)) {
-    const bool wasEnteredHere = !IsIn(stored, address);
+    const bool wasEnteredHere = IsIn(typed, address) && !IsIn(stored, address);
     const bool isOthers = !TSenders(session).OwnerOf(part, address, sender).empty();
     // Where a field leads, a list says, and that came with a stranger's campaign.
     const bool isKnown = IsNoted(session, addresses, OfCompany(address, sender)) &&

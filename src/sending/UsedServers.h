@@ -16,6 +16,8 @@ bool HasStrangeServer(const TSession &session);
 bool HasStrangeBounces(const TSession &session);
 
 void NoteAnswerAddresses(const TSession &session);
+/// An address or server that a message of this sender's company has named before.
+bool IsAgreed(const TSession &session, const std::string &what);
 void NoteRightLinksAddress(const TSession &session);
 bool IsRightLinksAddress(const TSession &session);
 

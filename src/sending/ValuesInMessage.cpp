@@ -56,11 +56,11 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
                              return !IsSent(row, sent) && !LeadsSomewhere(TrimView(row.GetField(column)));
                            }),
                  email);
-  if (session.Campaign.Preferences.IsSenderGiven)
+  if (session.Campaign.Preferences.IsMessageOfOthers())
     for (const TReference *text : session.Campaign.UsedTexts())
       for (const TContenu &content : text->Contents) (GivenHtml += content.Text) += '\n';
   for (const int column : texts) {
-    if (session.Campaign.Preferences.IsSenderGiven)
+    if (session.Campaign.Preferences.IsMessageOfOthers())
       for (const TRow row : list.Rows())
         if (const std::string_view value = row.GetField(column); value.find('<') != value.npos)
           (GivenHtml += value) += '\n';

@@ -17,7 +17,8 @@
 namespace {
 
 constexpr std::string_view allSenders = "\\Senders",
-                           unticked = "\\UntickedLists"; // by the records of campaigns
+                           unticked = "\\UntickedLists", // by the records of campaigns
+    newcomers = "\\ListsOfNewSenders";
 
 struct TPart {
   const char *Name;
@@ -242,12 +243,24 @@ void TSenders::NoteBlacklists(const TCampaignDocument &campaign, const std::vect
   if (!left.empty() || session_.Settings.Has(unticked, campaign.Id))
     session_.Settings.Write(unticked, campaign.Id, TextOf(left, '/'));
   auto known = Find(address);
-  if (!known) return;
+  if (!known) return NoteNewcomer(address, before, now);
   std::erase_if(known->Blacklists, [&](const std::string &name) { return Has(before, name) && !Has(now, name); });
   std::vector<std::string> come = now; // a copy has those of another company until somebody has answered for them
   std::erase_if(come, [&](const std::string &name) { return Has(before, name); });
   Join(known->Blacklists, come);
   session_.Settings.Write(SectionOf(KeyOf(address)), "Blacklists", TextOf(known->Blacklists, '/'));
+}
+
+/// Nothing was sent for him yet, so that no other setting is his.
+void TSenders::NoteNewcomer(const std::string &address, const std::vector<std::string> &before,
+                            const std::vector<std::string> &now) {
+  if (!IsEmail(Trim(address))) return;
+  std::vector<std::string> lists = ParseTokens(session_.Settings.ReadString(newcomers, KeyOf(address)), "/");
+  std::erase_if(lists, [&](const std::string &name) { return Has(before, name) && !Has(now, name); });
+  std::vector<std::string> come = now;
+  std::erase_if(come, [&](const std::string &name) { return Has(before, name); });
+  Join(lists, come);
+  session_.Settings.Write(newcomers, KeyOf(address), TextOf(lists, '/'));
 }
 
 void TSenders::NoteFirst(const TCampaignDocument &campaign) {
@@ -324,6 +337,9 @@ void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &cam
     const std::string other = HTTPDecode(key);
     if (const auto known = AreOfOneCompany(other, sender) ? Find(other) : std::nullopt) Join(lists, known->Blacklists);
   }
+  for (const std::string &key : session_.Settings.Names(newcomers))
+    if (AreOfOneCompany(HTTPDecode(key), sender))
+      Join(lists, ParseTokens(session_.Settings.ReadString(newcomers, key), "/"));
   std::erase_if(lists, [&](const std::string &name) { return !FileExists(session_.Folders.Blacklists + name); });
   Join(campaign.Blacklists, lists);
 }

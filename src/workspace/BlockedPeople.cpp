@@ -6,6 +6,7 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
+#include "campaign/FormerMessages.h"
 #include "campaign/Record.h"
 #include "campaign/StoredText.h"
 #include "deliverability/Blacklists.h"
@@ -30,6 +31,7 @@
 #include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
+#include <set>
 #include <unordered_set>
 #include <utility>
 
@@ -274,6 +276,41 @@ void MindNewListsInPlanned(const TSession &session) {
     now.Blacklists = TSenders(session).WithNewBlacklists(each.Blacklists, SenderOf(folder), RecordIdOf(folder));
     if (now.Blacklists != each.Blacklists) planned.Add(now, planned.AddressesOf(each.Id));
   }
+}
+
+static void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder, const std::string &sender,
+                                const std::vector<std::string> &minded, std::vector<std::string> people) {
+  const std::string &lists = session.Folders.Blacklists;
+  const auto isUsual = [](const std::string &name) { return EqualNoCase(name, ListName::DefaultEmails); };
+  if (std::ranges::any_of(minded, isUsual)) return;
+  std::set<std::string> messages;
+  for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
+    if (CompanyOf(SenderOf(session.Folders.Campaigns + other.Name + "/")) != CompanyOf(sender)) continue;
+    messages.insert(other.TrackingId);
+    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) messages.insert(former.Id);
+  }
+  std::unordered_set<std::string> said;
+  for (const std::string &line : ParseTokens(ReadFileIfExists(lists + BesideLists::SaidNo).value_or(""), "\r\n"))
+    if (const std::vector<std::string> fields = StringToList(line, '\t');
+        fields.size() == 3 && messages.contains(fields[2]))
+      said.insert(fields[1]);
+  if (said.empty()) return;
+  const auto usual = Read(lists, {lists + ListName::DefaultEmails}); // some were taken off it since
+  std::erase_if(people, [&](const std::string &address) {
+    return !said.contains(KeyOfPerson(address)) || !usual->IsInBlackList(address);
+  });
+  if (!people.empty()) AddBlocked(campaignFolder, WithSender(BlockedElsewhereText(people), sender));
+}
+
+void MindWhoSaidNoBefore(const TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  MindWhoSaidNoBefore(session, campaign.Folder, Trim(campaign.Content.HeaderInfos.FromMail),
+                      campaign.Preferences.Blacklists, AddressesIn(campaign.Recipients));
+}
+
+void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder) {
+  MindWhoSaidNoBefore(session, campaignFolder, SenderOf(campaignFolder), UnsubscribeRulesOf(campaignFolder).Blacklists,
+                      RecipientsOf(campaignFolder));
 }
 
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {

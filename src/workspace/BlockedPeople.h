@@ -40,6 +40,11 @@ void MindLists(const std::string &campaignFolder, const std::vector<std::string>
 void MindNewLists(const TSession &session, const std::string &campaignFolder);
 /// The same for campaigns that wait at the platform.
 void MindNewListsInPlanned(const TSession &session);
+/// A company that has a list of its own may not mind the usual one, where those stand who have said no by its older messages: they
+/// stay out. For the open campaign; throws EFileError.
+void MindWhoSaidNoBefore(const TSession &session);
+/// The same for another one.
+void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder);
 /// The one that has taken its place minds them too, once it has its lists.
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.

@@ -284,7 +284,11 @@ bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   for (const TArchiveInfo &entry : batch)
     if (const std::string folder = w_.Folders.Campaigns + entry.CampaignName + "/";
         entry.State == TArchiveInfo::State::ToArchive && !IsFromElsewhere(folder, w_.Folders.ApplicationData()))
-      MindNewLists(w_, folder); // whoever gets the archive has none of them
+      try { // whoever gets the archive has none of the lists
+        MindNewLists(w_, folder);
+        MindWhoSaidNoBefore(w_, folder);
+      } catch (const ETovarelle &) { // archiving it tells why
+      }
   if (!AskWhetherToTell(batch)) return false;
   w_.Campaign.LetGo(); // it may be among them
   CreateArchives(batch);

@@ -232,8 +232,8 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file,
       settings.SetupFlags = static_cast<uint8_t>((settings.SetupFlags & ~SetupFlag::EightBitBodies) |
                                                  (project.SetupFlags & SetupFlag::EightBitBodies));
     settings.GlobalVars = FromCommaText(project.GlobalVars);
-    settings.IsSenderGiven = settings.Tracking.IsLinkGiven = true; // anybody may have made it
-    if (!campaign.History.Nodes.empty()) return;                   // its own sends
+    settings.IsSenderGiven = settings.IsMessageGiven = settings.Tracking.IsLinkGiven = true; // anybody may have made it
+    if (!campaign.History.Nodes.empty()) return;                                             // its own sends
     settings.SendCount = project.SentCount;
     settings.SessionCount = project.Sessions;
     settings.FilteredCount = project.Filtered;

@@ -57,6 +57,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <fstream>
 
 namespace {
 
@@ -322,12 +323,20 @@ bool TCampaigns::MayRead(const std::string &folder) const {
   return true;
 }
 
+/// The program ends each line of the list. One without its end is still being brought here.
+static bool IsCut(const std::string &list) {
+  std::ifstream file(list, std::ios::binary | std::ios::ate);
+  if (!file || file.tellg() <= 0) return false;
+  file.seekg(-1, std::ios::end);
+  return file.get() != '\n';
+}
+
 /// A line for each file that a synchronizing tool has laid beside the campaign's own one.
 static std::string ConflictCopies(const std::string &folder) {
   std::string copies;
-  for (const char *part : {"Recipients/", "Html/", "Text/", ""})
-    for (const std::string &file : GetFiles(folder + part, "*"))
-      if (!OriginalOfCopy(file).empty()) copies += "|\t" + file;
+  for (const char *part : {CampaignFile::Recipients, CampaignFile::Html, CampaignFile::Text})
+    for (const std::string &file : GetFiles(FolderOf(folder + part), "*." + ExtensionOf(part)))
+      if (OriginalOfCopy(file) == folder + part && ReadFile(file) != ReadFile(folder + part)) copies += "|\t" + file;
   return copies;
 }
 
@@ -351,6 +360,12 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
         !WasOpenedHere(ReadCampaignDateFromINI(folder + CampaignFile::Preferences), folder, w_.CampaignIds))
       NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
     if (!AskAboutMissingTexts(w_.Ask, folder, w_.Contents.Stored())) return false;
+    if (!isNew && FileExists(folder + CampaignFile::RecipientColumns) && IsCut(folder + CampaignFile::Recipients) &&
+        !AskAct(w_.Ask, {.text = LocFormat("qsCampaignListCut", folder + CampaignFile::Recipients),
+                         .caption = Loc("qsDialogCaptionAttention"),
+                         .acts = {"qsCampaignOpenCut"},
+                         .enterLeaves = true}))
+      return false;
     if (const std::string copies = ConflictCopies(folder); !isNew && !copies.empty())
       w_.Ask.Tell(LocFormat("qsCampaignConflictCopies", copies), Picture::Information);
     RunLong(

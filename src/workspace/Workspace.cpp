@@ -84,7 +84,10 @@ struct TWorkspace::TRooms {
         HearWhoSaysNo(w_);
         AskAboutOtherSender(w_);
       }
-      if (!w_.Flags.GetAppFlag(AppFlag::TestSend)) TSenders(w_).GiveNewBlacklists(w_.Campaign);
+      if (!w_.Flags.GetAppFlag(AppFlag::TestSend)) {
+        TSenders(w_).GiveNewBlacklists(w_.Campaign);
+        MindWhoSaidNoBefore(w_);
+      }
       return w_.Blacklists.CreateRowlists(forSend);
     }
 

@@ -563,6 +563,22 @@ TEST(MsgBuilder, TheTextVersionUnsubscribesByTheLinkOfTheHtml) {
   }
 }
 
+TEST(MsgBuilder, TheTextVersionUnsubscribesByTheOwnPageAsTheHtmlDoes) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?", .UsbKind = UnsubscribeKind::Own};
+  campaign.Links.AddTrackedLink("https://a.eg/bye?who={Email}", true);
+  const std::string link = "<a href=\"https://a.eg/bye?who={Email}\">Bye</a>";
+  campaign.Text = "Bye ( \"https://a.eg/bye?who={Email}\" ) https://a.eg/bye?who={Email}&more";
+  campaign.Html = link;
+  EXPECT_THAT(Build(campaign, Zoe),
+              ContainsRegex("Bye . <http://hit/.3&CID&[^ ]*zoe@x.fr[^ ]*> . https://a.eg/bye.who=zoe"));
+  campaign.Html = link + "<a href=\"https://a.eg/bye?who={Email}\">Shop</a>";
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("Bye ( \"https://a.eg/bye?who=zoe"))
+      << "one of them is no unsubscribe link";
+}
+
 TEST(MsgBuilder, ATextForSomeUnsubscribesAsThePageDoes) {
   auto campaign = Campaign();
   campaign.HasHtml = campaign.EightBitBodies = true;

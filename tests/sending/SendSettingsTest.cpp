@@ -383,6 +383,10 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
 }
 
 TEST_F(Checklist, ALongCommentTakesAMoment) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsSenderGiven = true; });
+  std::string list = "Email\r\n";
+  for (int i = 0; i < 40; ++i) list += std::to_string(i) + "@x.example\r\n";
+  recipients.ImportText(list);
   for (const char *letter : {"/", "a", "//a{b}"}) {
     std::string html = "<p>Hello</p><!--";
     while (html.size() < 600'000) html += letter;
@@ -406,7 +410,11 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
       {"<div style=\"{Css}\">x</div>", "css.example", ""},
       {"{ref_open}{Email}{ref_close}", "ref.example", ""},
       {"{* open}{Email}{* close}", "variable.example", ""},
-      {"<img src='https://own.example/a.gif'>", "", ""},
+      {"<img src='https://www.valbelle.example/a.gif'>", "", ""},
+      {"<style>.a{background:url(https://sheet.example/a.gif)}</style><p class='{Email}'>x</p>", "sheet.example", ""},
+      {"<p>To unsubscribe, <a href='https://m.example/x'>click here</a>.</p>", "", "m.example"},
+      {"<p>Abmelden:</p><p><a href='https://m.example/x'>hier</a></p>", "", "m.example"},
+      {"<p><a href='https://m.example/x'>Our partner</a></p>", "", ""},
       {"<a href='mailto:spy%40m.example?subject=Unsubscribe'>no</a>", "", "spy@m.example"},
       {"<a href='MAILTO:spy@m.example?subject=Unsubscribe'>no</a>", "", "spy@m.example"},
       {"<a href='mailto:us@valbelle.example,spy@m.example?subject=STOP'>no</a>", "", "spy@m.example"},
@@ -430,7 +438,7 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
   };
   for (const auto &[html, told, answers] : cases) {
     session.Campaign.Content.SetSource(std::string("<p>Hello</p>") + html);
-    const TGivenMessage message(session);
+    const TGivenMessage message(session, "");
     EXPECT_THAT(message.Told, ElementsOf(told)) << html;
     EXPECT_THAT(message.Answers, ElementsOf(answers)) << html;
   }

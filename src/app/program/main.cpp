@@ -98,6 +98,10 @@ int Run(TApplication &application) {
   TEndOfSession end;
   end.AskPerson = [&] {
     workspace.Campaigns.Unsaved().KeepAtEnd();
+    if (const QWidget *form = QApplication::activeModalWidget(); form && form->property("KeepsWords").toBool()) {
+      workspace.Ask.Tell(LocFormat("qsEndWhileWriting", form->windowTitle().toStdString()), Picture::Stopped);
+      return false;
+    }
     return window.MayEnd();
   };
   end.Close = [&] {

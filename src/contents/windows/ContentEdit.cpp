@@ -47,6 +47,7 @@ TContentEdit::TContentEdit(TWorkspace &workspace, const TSignature &signature)
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   tabs_->Show(signature.Html, signature.Text);
   name_->setFocus();
+  setProperty("KeepsWords", true); // until OK: who logs out is asked to press it first
 }
 
 void TContentEdit::Refuse(const char *why) {

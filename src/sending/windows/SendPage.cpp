@@ -67,6 +67,7 @@ void TSendPage::Entered() {
   Tabs().ReCreateTabs();
   WatchSessions(true);
   if (Workspace().Sending.Stage() == SendStage::Idle) Workspace().Blacklists.ShowFates();
+  Workspace().Sending.FreeWhoHasNone();
   if (ActiveTab() == "tsTestOrSend") views_->UpdateSendPage();
   if (ActiveTab() == "tsSuivi") progress_->ShowPromotion();
 }

@@ -174,8 +174,9 @@ TEST_F(SharedCampaign, WhoGotItTwiceFromTwoCopiesOfTheFolderIsNamedOnBothCompute
     ask.Asked.clear();
     ASSERT_TRUE(workspace->Campaigns.LoadCampaign(campaigns + "Spring/"));
     TellReachedTwice(*workspace);
-    if (isTold) EXPECT_THAT(ask.Asked, IsEmpty());
-    else EXPECT_THAT(ask.Asked, ElementsAre(names));
+    if (isTold) EXPECT_THAT(ask.Asked, Not(Contains(names)));
+    else EXPECT_THAT(ask.Asked, Contains(names));
+    EXPECT_THAT(ask.Asked, Contains(HasSubstr("Recipients (conflicted copy).txt")));
     EXPECT_THAT(Stored(CampaignFile::History),
                 HasSubstr("2 recipients got the message twice\r\n\t\t\t\t" + Address(0) + "\r\n\t\t\t\t" + Address(1)));
   }
