@@ -283,16 +283,16 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   const std::string &lists = session.Folders.Blacklists;
   const auto isUsual = [](const std::string &name) { return EqualNoCase(name, ListName::DefaultEmails); };
   if (std::ranges::any_of(minded, isUsual)) return;
-  std::set<std::string> messages;
+  std::set<std::string> ofOthers; // a campaign that is archived by now may have been this company's
   for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
-    if (CompanyOf(SenderOf(session.Folders.Campaigns + other.Name + "/")) != CompanyOf(sender)) continue;
-    messages.insert(other.TrackingId);
-    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) messages.insert(former.Id);
+    if (CompanyOf(SenderOf(session.Folders.Campaigns + other.Name + "/")) == CompanyOf(sender)) continue;
+    ofOthers.insert(other.TrackingId);
+    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ofOthers.insert(former.Id);
   }
   std::unordered_set<std::string> said;
   for (const std::string &line : ParseTokens(ReadFileIfExists(lists + BesideLists::SaidNo).value_or(""), "\r\n"))
     if (const std::vector<std::string> fields = StringToList(line, '\t');
-        fields.size() == 3 && messages.contains(fields[2]))
+        fields.size() == 3 && !ofOthers.contains(fields[2]))
       said.insert(fields[1]);
   if (said.empty()) return;
   const auto usual = Read(lists, {lists + ListName::DefaultEmails}); // some were taken off it since

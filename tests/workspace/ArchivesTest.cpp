@@ -6,6 +6,7 @@
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/Recipients.h"
 #include "session/Senders.h"
 #include "shared/Archive.h"
@@ -425,6 +426,19 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
     EXPECT_FALSE(FileExists(message.Folder() + CampaignFile::Recipients));
   }
   EXPECT_TRUE(FilesBelow(disk / "data/Archive/").empty());
+}
+
+/// The company has a list of its own by now, and minds the usual one no more.
+TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
+  MakeCampaign("Spring", "Sale");
+  const std::string &lists = workspace->Folders.Blacklists;
+  AddToBlacklist(lists + ListName::DefaultEmails, {"b@x.example"});
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Blacklists = {"Own.dbe"}; });
+  for (const bool isFreed : {true, false}) {
+    WriteFile(lists + BesideLists::SaidNo, "1\t" + KeyOfPerson(isFreed ? "a@x.example" : "b@x.example") + "\told\r\n");
+    MindWhoSaidNoBefore(*workspace);
+    EXPECT_EQ(MindedBy(Campaign().Folder).Blocked.empty(), isFreed) << "he was taken off the usual list since";
+  }
 }
 
 TEST_F(Archives, MoveWhereTheOptionsSay) {
