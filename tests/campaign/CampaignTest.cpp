@@ -100,7 +100,7 @@ TEST(Campaign, AnotherMessageCountsItsLinksFromTheStart) {
   campaign.ClearHtml();
   EXPECT_EQ(campaign.Recipients.GetfieldCount(), 1);
   EXPECT_EQ(campaign.Preferences.Tracking.Id, "");
-  EXPECT_EQ(campaign.Preferences.Tracking.FormerIds, "AB12 1 2") << "who unsubscribes by the old mail is still heard";
+  EXPECT_EQ(campaign.Preferences.Tracking.FormerIds, "AB12 1 2/0") << "who unsubscribes by the old mail is still heard";
   campaign.Content.SetSource("<a href='http://d.example/'>");
   EXPECT_EQ(campaign.Content.Links.Find("http://d.example/")->LinkId, 0);
   EXPECT_EQ(campaign.Content.Links.Items().size(), 2u);

@@ -573,7 +573,7 @@ TEST(MsgBuilder, TheTextVersionUnsubscribesByTheOwnPageAsTheHtmlDoes) {
   campaign.Text = "Bye ( \"https://a.eg/bye?who={Email}\" ) https://a.eg/bye?who={Email}&more";
   campaign.Html = link;
   EXPECT_THAT(Build(campaign, Zoe),
-              ContainsRegex("Bye . <http://hit/.3&CID&[^ ]*zoe@x.fr[^ ]*> . https://a.eg/bye.who=zoe"));
+              ContainsRegex("Bye . <http://hit/.3&CID&[^ ]*zoe%40x.fr> . https://a.eg/bye.who=zoe"));
   campaign.Html = link + "<a href=\"https://a.eg/bye?who={Email}\">Shop</a>";
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("Bye ( \"https://a.eg/bye?who=zoe"))
       << "one of them is no unsubscribe link";
