@@ -1,6 +1,7 @@
 #include "message/LinkPlaces.h"
 #include "base/Paths.h"
 #include "message/HtmlReferences.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
