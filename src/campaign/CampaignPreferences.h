@@ -39,9 +39,8 @@ struct TCampaignPreferences {
   std::string SignatureId{NoId}, WebCopyId{NoId};
   std::vector<std::string> GlobalVars; // "name=value"
   uint8_t SetupFlags = SetupFlag::Signature;
-  bool IsSenderGiven =
-      false; // somebody else has entered all that goes with the sender, and nothing was sent with it from here
-  bool IsMessageGiven = false; // somebody else has written it, and it was never sent from here
+  // Somebody else has entered all that goes with the sender, or written the message, and nothing was sent with it from here.
+  bool IsSenderGiven = false, IsMessageGiven = false;
   bool IsMessageOfOthers() const { return IsMessageGiven || IsSenderGiven; }
   int NoMoreGreeting = 0; // the greeting column was offered
   std::string LastImportFile;

@@ -132,10 +132,6 @@ std::vector<TRow> TakeSame(TTraits &person, std::vector<TTraits> &namesakes) {
   return contacts;
 }
 
-} // namespace
-
-namespace {
-
 /// Of each name that several contacts have.
 template <class TTake>
 void EachNamesakes(const TDataList &contacts, const std::vector<TNamedContacts> &lists, const TTake &take) {

@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "message/Base64File.h"
 #include "message/ContentPictures.h"
+#include "message/HtmlReferences.h"
 #include "message/LinkPlaces.h"
 #include "message/LocalAddresses.h"
 #include "message/MergeFields.h"
@@ -77,23 +78,6 @@ std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
   return "<" + Replace(MailOfReader(mail, "&"), "{email}", email) + ">"; // "r&d@firm.example" in an address
 }
 
-/// `own` in its place, but in no longer one.
-std::string WithoutAddress(std::string text, std::string_view address, const std::string &own) {
-  for (size_t at = text.find(address); at != text.npos; at = text.find(address, at)) {
-    const size_t end = at + address.size();
-    const bool isWhole =
-        end == text.size() || std::string_view(" \t\r\n\"<>)").find(text[end]) != std::string_view::npos;
-    if (!isWhole) {
-      at = end;
-      continue;
-    }
-    const bool isQuoted = at > 0 && end < text.size() && text[at - 1] == '"' && text[end] == '"';
-    text.replace(at - isQuoted, address.size() + 2 * isQuoted, own);
-    at += own.size() - isQuoted;
-  }
-  return text;
-}
-
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else
 /// at its end.
 std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
@@ -106,10 +90,11 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
   const std::string own = tracking.Suspended ? "mailto:" + tracking.UsbAdmin : std::string(field);
   std::string text = campaign.Text;
   const auto leadsThere = [&](const TLinkPlace &place) { return IsSameLink(place.Address, link->Url); };
-  const bool isAlone = std::ranges::count_if(LinkPlaces(campaign.Html), leadsThere) == 1;
+  const bool isAlone =
+      tracking.UsbKind != UnsubscribeKind::None && std::ranges::count_if(LinkPlaces(campaign.Html), leadsThere) == 1;
   for (const std::string_view address : {std::string_view(link->Url), UnsubscribePlaceholder}) {
     if (!IsAddressToUnsubscribe(address) && address != UnsubscribePlaceholder) { // others may lead there, too
-      if (isAlone) text = WithoutAddress(std::move(text), address, own);
+      if (isAlone) text = ReplaceAddress(Replace(text, "\"" + link->Url + "\"", own), address, own);
       continue;
     }
     for (const char *written : {"\"%s/\"", "\"%s\"", "<%s/>", "<%s>", "%s/", "%s"})

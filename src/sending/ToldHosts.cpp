@@ -6,7 +6,6 @@
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <map>
 #include <unordered_map>
 
 namespace {
@@ -51,7 +50,7 @@ public:
     isBuilt_ = true;
     LookAt(html);
   }
-  const std::map<std::string, std::set<size_t>> &Hosts() const { return hosts_; }
+  const std::set<std::string> &Hosts() const { return hosts_; }
 
 private:
   void LookAtTag(const THTMLITEM &tag) {
@@ -83,19 +82,19 @@ private:
     std::erase_if(all, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
     for (const char *scheme : {"https:", "http:"}) all = ReplaceNoCase(all, scheme, "//");
     std::ranges::replace(all, '\\', '/');
-    const size_t hash = std::hash<std::string>()(all);
+    all = ReplaceNoCase(all, "file:///", "file:/"); // a path, which has no server
     bool isNamed = false;
     for (size_t at = all.find("//"); at != all.npos; at = all.find("//", at)) {
       at = std::min(all.find_first_not_of('/', at), all.size());
       const std::string server = all.substr(at, std::min(all.find_first_of("/?#\"' <>()", at), all.size()) - at);
       if (server.empty()) continue;
       const std::string host = ParseURL("http://" + server).Host;
-      hosts_[host.empty() ? server : host].insert(hash);
+      hosts_.insert(host.empty() ? server : host);
       isNamed = true;
     }
     const bool isOwn = BeginsNoCase(TrimView(value), "file:") || BeginsNoCase(TrimView(value), "cid:");
     if (isAddress && !isOwn && !isBuilt_ && (!isNamed || !texts.empty()))
-      hosts_[Trim(value)]; // nobody knows where it leads
+      hosts_.emplace(Trim(value)); // nobody knows where it leads
   }
 
   /// And those that their words name: a stranger's message may have ten thousands.
@@ -126,7 +125,7 @@ private:
 
   const TMessageSnapshot &campaign_;
   std::unordered_map<std::string, const TReference *> texts_; // for some, by their ids
-  std::map<std::string, std::set<size_t>> hosts_;             // with hashes of what is loaded from there
+  std::set<std::string> hosts_;
   bool isBuilt_ = false;
 };
 
@@ -135,12 +134,10 @@ private:
 std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign) {
   TToldHosts told(campaign);
   told.LookAt(html);
-  std::vector<std::string> hosts;
-  for (const auto &[host, addresses] : told.Hosts()) hosts.push_back(host);
-  return hosts;
+  return {told.Hosts().begin(), told.Hosts().end()};
 }
 
-std::map<std::string, std::set<size_t>> LoadedByServers(std::string_view html) {
+std::set<std::string> ServersOf(std::string_view html) {
   const TMessageSnapshot none;
   TToldHosts loaded(none);
   loaded.LookAtBuilt(html);

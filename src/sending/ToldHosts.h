@@ -3,12 +3,11 @@
 // attribute with a value of the recipient counts that names a server, but for links and words that people read.
 #pragma once
 #include "message/MessageSnapshot.h"
-#include <map>
 #include <set>
 #include <string>
 #include <vector>
 
 /// The servers. `html` is all that recipients may get.
 std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign);
-/// What a page loads when somebody reads it: hashes of the addresses, by servers.
-std::map<std::string, std::set<size_t>> LoadedByServers(std::string_view html);
+/// From which a page loads something when it is read, whatever its addresses tell.
+std::set<std::string> ServersOf(std::string_view html);

@@ -104,9 +104,11 @@ void NoteAnswerAddresses(const TSession &session) {
   std::vector<std::string> used;
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
   for (const auto &answer : AnswersOf(session.Campaign, sender)) used.push_back(OfCompany(answer.first, sender));
-  const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
-  for (const auto *all : {&given.Told, &given.Answers})
-    for (const std::string &each : *all) used.push_back(OfCompany(each, sender));
+  if (session.Campaign.Preferences.IsMessageOfOthers()) {
+    const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
+    for (const auto *all : {&given.Told, &given.Answers})
+      for (const std::string &each : *all) used.push_back(OfCompany(each, sender));
+  }
   if (!used.empty()) Note(session, addresses, used);
 }
 

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/lists/CompanyLists.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "session/Session.h"
@@ -17,8 +18,7 @@
 namespace {
 
 constexpr std::string_view allSenders = "\\Senders",
-                           unticked = "\\UntickedLists", // by the records of campaigns
-    newcomers = "\\ListsOfNewSenders";
+                           unticked = "\\UntickedLists"; // by the records of campaigns
 
 struct TPart {
   const char *Name;
@@ -229,6 +229,7 @@ void TSenders::Note(const TCampaignDocument &campaign) {
     settings.Write(section, "USBPages", TextOf(used.UnsubscribePages, ' '));
     settings.Write(section, "Added", TextOf(used.Added, '/'));
     settings.EndUpdate();
+    KeepListsOfCompany(session_.Folders.Blacklists, CompanyOf(address), used.Blacklists);
   } catch (const EFileError &error) { // the message leaves all the same
     DebugHandleException(error, session_.Folders.ApplicationData());
   }
@@ -242,25 +243,16 @@ void TSenders::NoteBlacklists(const TCampaignDocument &campaign, const std::vect
   std::erase_if(left, [&](const std::string &name) { return Has(now, name); });
   if (!left.empty() || session_.Settings.Has(unticked, campaign.Id))
     session_.Settings.Write(unticked, campaign.Id, TextOf(left, '/'));
-  auto known = Find(address);
-  if (!known) return NoteNewcomer(address, before, now);
-  std::erase_if(known->Blacklists, [&](const std::string &name) { return Has(before, name) && !Has(now, name); });
-  std::vector<std::string> come = now; // a copy has those of another company until somebody has answered for them
+  std::vector<std::string> come = now,
+                           gone = before; // a copy has those of another company until somebody has answered for them
   std::erase_if(come, [&](const std::string &name) { return Has(before, name); });
+  std::erase_if(gone, [&](const std::string &name) { return Has(now, name); });
+  if (IsEmail(Trim(address))) KeepListsOfCompany(session_.Folders.Blacklists, CompanyOf(Trim(address)), come, gone);
+  auto known = Find(address);
+  if (!known) return;
+  std::erase_if(known->Blacklists, [&](const std::string &name) { return Has(gone, name); });
   Join(known->Blacklists, come);
   session_.Settings.Write(SectionOf(KeyOf(address)), "Blacklists", TextOf(known->Blacklists, '/'));
-}
-
-/// Nothing was sent for him yet, so that no other setting is his.
-void TSenders::NoteNewcomer(const std::string &address, const std::vector<std::string> &before,
-                            const std::vector<std::string> &now) {
-  if (!IsEmail(Trim(address))) return;
-  std::vector<std::string> lists = ParseTokens(session_.Settings.ReadString(newcomers, KeyOf(address)), "/");
-  std::erase_if(lists, [&](const std::string &name) { return Has(before, name) && !Has(now, name); });
-  std::vector<std::string> come = now;
-  std::erase_if(come, [&](const std::string &name) { return Has(before, name); });
-  Join(lists, come);
-  session_.Settings.Write(newcomers, KeyOf(address), TextOf(lists, '/'));
 }
 
 void TSenders::NoteFirst(const TCampaignDocument &campaign) {
@@ -337,9 +329,7 @@ void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &cam
     const std::string other = HTTPDecode(key);
     if (const auto known = AreOfOneCompany(other, sender) ? Find(other) : std::nullopt) Join(lists, known->Blacklists);
   }
-  for (const std::string &key : session_.Settings.Names(newcomers))
-    if (AreOfOneCompany(HTTPDecode(key), sender))
-      Join(lists, ParseTokens(session_.Settings.ReadString(newcomers, key), "/"));
+  Join(lists, ListsOfCompany(session_.Folders.Blacklists, CompanyOf(TrimView(sender)))); // as colleagues know them, too
   std::erase_if(lists, [&](const std::string &name) { return !FileExists(session_.Folders.Blacklists + name); });
   Join(campaign.Blacklists, lists);
 }

@@ -83,8 +83,6 @@ public:
   void GiveOwn(TCampaignDocument &campaign) const;
 
 private:
-  void NoteNewcomer(const std::string &address, const std::vector<std::string> &before,
-                    const std::vector<std::string> &now);
   template <class TUses> std::string OwnerWhere(const std::string &sender, TUses uses) const;
   /// The same for what all senders of a company share.
   template <class TUses> std::string CompanyWhere(const std::string &sender, TUses uses) const;

@@ -84,7 +84,8 @@ struct TWorkspace::TRooms {
         HearWhoSaysNo(w_);
         AskAboutOtherSender(w_);
       }
-      if (!w_.Flags.GetAppFlag(AppFlag::TestSend)) {
+      const bool isLeaving = forSend || w_.Sending.Stage() == SendStage::Waiting; // else somebody only counts people
+      if (isLeaving && !w_.Flags.GetAppFlag(AppFlag::TestSend)) {
         TSenders(w_).GiveNewBlacklists(w_.Campaign);
         MindWhoSaidNoBefore(w_);
       }

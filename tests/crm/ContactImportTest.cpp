@@ -23,6 +23,16 @@ protected:
     SetLanguage("fr");
     LoadLanguage();
   }
+  TImportCounts Import(const std::string &text) {
+    TDataList list;
+    list.LoadFromText(text, {.Separator = ';', .Header = HeaderLine::Present});
+    TImportChoice choice{TFieldMapping::ForImport(list)};
+    choice.Mapping.Propose();
+    TSteps steps;
+    TImportCounts counts;
+    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
+    return counts;
+  }
   std::vector<std::string> Hits() {
     return store.Rows("SELECT Email, Date, IDLi FROM ACTIVITE JOIN CONTACT USING(IDCo) ORDER BY Email, Date", 3);
   }
@@ -104,15 +114,6 @@ TEST_F(ContactImportTest, EmptyValuesLeaveTheKnownOnes) {
 }
 
 TEST_F(ContactImportTest, AWholeNameLeavesTheFirstNameOut) {
-  const auto import = [&](const std::string &text) {
-    TDataList list;
-    list.LoadFromText(text, {.Separator = ';', .Header = HeaderLine::Present});
-    TImportChoice choice{TFieldMapping::ForImport(list)};
-    choice.Mapping.Propose();
-    TSteps steps;
-    TImportCounts counts;
-    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
-  };
   struct TCase {
     const char *First, *Last, *Comes, *Stays;
   };
@@ -136,8 +137,8 @@ TEST_F(ContactImportTest, AWholeNameLeavesTheFirstNameOut) {
     whole += comes + (";" + address) + "\n";
     expected.push_back(std::string(first) + "|" + stays);
   }
-  import(parts);
-  import(whole);
+  Import(parts);
+  Import(whole);
   std::vector<std::string> stored = store.Rows("SELECT Prenom, Nom FROM CONTACT ORDER BY Email", 2);
   std::ranges::transform(stored, stored.begin(), [](const std::string &row) { return FromCrm(row); });
   EXPECT_EQ(stored, expected);
@@ -180,33 +181,15 @@ TEST_F(ContactImportTest, AnOlderFirstNameLeavesTheWholeOne) {
 }
 
 TEST_F(ContactImportTest, WhoHasTheFormerAddressOfAContactDoesntBecomeHim) {
-  const auto import = [&](const std::string &people) {
-    TDataList list;
-    list.LoadFromText(people, {.Separator = ';', .Header = HeaderLine::Present});
-    TImportChoice choice{TFieldMapping::ForImport(list)};
-    choice.Mapping.Propose();
-    TSteps steps;
-    TImportCounts counts;
-    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
-  };
-  import("Vorname;Nachname;E-Mail;Mobil\nPaul;Quast;paul@m.test;111\nRosa;Stahl;rosa@m.test;222\n");
-  import("Vorname;Nachname;E-Mail\nPaul;Quast;new@m.test\nVera;Wolf;paul@m.test\nXaver;Yard;rosa@m.test\n");
+  Import("Vorname;Nachname;E-Mail;Mobil\nPaul;Quast;paul@m.test;111\nRosa;Stahl;rosa@m.test;222\n");
+  Import("Vorname;Nachname;E-Mail\nPaul;Quast;new@m.test\nVera;Wolf;paul@m.test\nXaver;Yard;rosa@m.test\n");
   const std::vector<std::string> names = store.Rows("SELECT Prenom, Email FROM CONTACT ORDER BY Email", 2);
   EXPECT_THAT(names, testing::Contains("Paul|paul@m.test")) << "he has moved";
   EXPECT_THAT(names, testing::Contains("Xaver|rosa@m.test")) << "Rosa has left";
 }
 
 TEST_F(ContactImportTest, TwoPeopleAtOneAddressDontBecomeOne) {
-  const auto import = [&](const std::string &people) {
-    TDataList list;
-    list.LoadFromText("Email;Prénom;Nom\n" + people, {.Separator = ';', .Header = HeaderLine::Present});
-    TImportChoice choice{TFieldMapping::ForImport(list)};
-    choice.Mapping.Propose();
-    TSteps steps;
-    TImportCounts counts;
-    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
-    return counts;
-  };
+  const auto import = [this](const std::string &people) { return Import("Email;Prénom;Nom\n" + people); };
   import("luisa@x.example;Luisa;Meyer\nanna@x.example;Anna;Heide\n");
   const TImportCounts counts =
       import("luisa@x.example;Anna;Heide\nluisa@x.example;Luisa;Meyer\nLuisa@x.example;Luisa;Meyer\n");

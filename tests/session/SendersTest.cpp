@@ -239,6 +239,13 @@ TEST_F(Senders, KeepWhatOneCampaignHasNot) {
   senders.Note(plain);
   EXPECT_EQ(senders.OwnerOf(SenderPart::Signature, signature, "info@south.example"), "info@north.example");
   EXPECT_THAT(senders.Find("info@north.example")->Blacklists, testing::Contains("No to north.dbe"));
+  {
+    TTestSession colleague;
+    colleague.Folders.Blacklists = session.Folders.Blacklists;
+    TCampaignPreferences draft;
+    TSenders(colleague).GiveBlacklists("office@north.example", draft);
+    EXPECT_THAT(draft.Blacklists, testing::Contains("No to north.dbe")) << "whoever of the company's people sends";
+  }
   senders.NoteBlacklists(plain, {"No to north.dbe"});
   EXPECT_THAT(senders.Find("info@north.example")->Blacklists, testing::Not(testing::Contains("No to north.dbe")));
 }

@@ -22,13 +22,14 @@ struct ListName {
                               *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
 };
 
-/// What else stands in the folder: see CompanyKey.h, UnsettledPeople.h, MovedPeople.h, RenewedEntries.h, EarlierRows.h,
+/// What else stands in the folder: see CompanyKey.h, CompanyLists.h, UnsettledPeople.h, MovedPeople.h, RenewedEntries.h, EarlierRows.h,
 /// LostEntries.h, AskedPeople.h, RowRefusals.h, recipients/SeenPeople.h and reports/SentMessages.h.
 struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
                               *Removed = ".removed", *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt",
                               *CompanyKey = "CompanyKey.txt", *Moved = "Moved.txt", *Asked = "Asked.txt",
-                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *OtherColumns = "OtherColumns.txt";
+                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *OtherColumns = "OtherColumns.txt",
+                              *OfCompanies = "CompanyLists.txt";
 };
 
 /// Of the application data: the mailboxes that are read for bounces and unsubscribes, see PopSites.h.

@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CompanyKey.h"
+#include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -71,9 +72,11 @@ std::string OriginalOfCopy(const std::string &path) {
     const bool isOfProgram = std::ranges::any_of(
         std::array{ListName::DefaultEmails, ListName::DefaultDomains, ListName::Bounces, ListName::Abuses},
         [&](const char *list) { return EqualNoCase(FileNameOf(other), list); });
-    const bool isCopy =
-        isOfProgram || std::ranges::any_of(std::array{"conflict", "conflit", "konflikt"},
-                                           [&](const char *word) { return rest.find(word) != std::string::npos; });
+    const bool isNumbered =
+        rest[0] == '-' || (rest.starts_with(" (") && rest.size() > 2 && rest[2] >= '0' && rest[2] <= '9');
+    const bool isCopy = (isOfProgram && isNumbered) ||
+                        std::ranges::any_of(std::array{"conflict", "conflit", "konflikt"},
+                                            [&](const char *word) { return rest.find(word) != std::string::npos; });
     if (isAdded && isCopy && (original.empty() || stem.size() < ExtractFilenameNoExt(original).size()))
       original = other; // the shortest: there may be copies of copies
   }
@@ -132,6 +135,7 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
       if (std::ranges::find(people, person) == people.end()) people.push_back(person);
   });
   TakeCompanyKeys(from, to);
+  TakeListsOfCompanies(from, to);
   KeepMoved(to, MovedPeople(from));
   KeepAtBoth(to, PeopleAtBoth(from));
   KeepAsked(to, AskedPeople(from));
