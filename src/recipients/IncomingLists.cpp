@@ -187,7 +187,7 @@ void TIncomingLists::TellImport(const std::string &text, int picture) {
 /// Who gets nothing because somebody else has had the message at his address.
 static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDataList &before) {
   const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email),
-            emailBefore = before.GetFieldByContent(ContentKind::Email);
+            md5 = list.GetFieldByContent(ContentKind::Md5), emailBefore = before.GetFieldByContent(ContentKind::Email);
   std::unordered_map<std::string, TRow> there;
   std::vector<TRow> reached = RowsWhere(list.Rows(), [sent](const TRow &row) { return IsSent(row, sent); });
   if (reached.empty() || emailBefore < 0) return {};
@@ -195,7 +195,8 @@ static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDa
   std::vector<std::string> people;
   for (const TRow &row : reached)
     if (const auto other = there.find(LowerText(row.GetField(email)));
-        other != there.end() && HaveOtherNames(row, other->second))
+        other != there.end() && HaveOtherNames(row, other->second) &&
+        row.GetField(md5) == KeyOfAddress(row.GetField(email), list)) // else he has got it at his former address
       people.emplace_back(row.GetField(email));
   return people;
 }
@@ -415,11 +416,13 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   TDataList renewed;
   std::vector<TMovedPerson> moved;
   TUnnamedPeople gone;
+  std::vector<std::string> others;
   std::string known = campaign_.Renewed;
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
     reached.Restore(renewed);
+    others = ReachedAsOthers(renewed, old);
   });
   if (mayGo && !mayGo(gone)) throw EAbort();
   campaign_.Renewed = std::move(known);
@@ -433,6 +436,10 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   campaign_.SetDirty(true);
   if (!moved.empty()) emit PeopleMoved(moved);
   emit DestFileChanged();
+  if (!others.empty())
+    TellImport(LocFormat("qsImportSentRows", others.size(), NamesOf(others)) + "||" +
+                   LocFormat("qsImportReachedAsOthers", others.size(), NamesOf(others)),
+               Picture::Information);
 }
 
 /// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on. Unless a

@@ -180,6 +180,22 @@ TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tab
   return TNewList(old, tables, who).Make(renewed, reached, moved, gone);
 }
 
+void ForgetFormerKeys(TDataList &list, std::string &renewed) {
+  const std::vector<TRow> moved = RowsWithForeignKeys(list, false);
+  if (moved.empty()) return;
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::vector<std::pair<std::string, std::string>> keys; // former and present ones
+  for (const TRow &row : moved) {
+    keys.emplace_back(row.GetField(md5), KeyOfAddress(row.GetField(email), list));
+    row.SetField(md5, keys.back().second);
+  }
+  std::unordered_set<std::string_view> present;
+  for (const TRow row : list.Rows()) present.insert(row.GetField(md5));
+  TRenewedPeople people(renewed);
+  for (const auto &[former, key] : keys) people.Rename(former, key, present.contains(former));
+  renewed = people.Text();
+}
+
 std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,
                         size_t table) {
   const int md5 = list.GetFieldByContent(ContentKind::Md5);

@@ -20,6 +20,10 @@ struct TUnnamedPeople {
 TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tables, std::string &renewed,
                         TReachedPeople &reached, std::vector<TMovedPerson> &moved, TUnnamedPeople &gone);
 
+/// In a campaign that has reached nobody yet, who has moved since another one reached him is known by his present address
+/// alone: `renewed` is its text.
+void ForgetFormerKeys(TDataList &list, std::string &renewed);
+
 /// The same text when the rows from `first` on have come from the table of this number.
 std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,
                         size_t table);

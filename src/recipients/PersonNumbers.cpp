@@ -276,10 +276,17 @@ TTellingValues::Answer TTellingValues::AreSame(const TFilledColumns &filled, con
 
 void TLastingColumns::AddChanged(const TRow &row, const TRow &answer) {
   const std::string before = filled_.TraitsOfRow(row).Text(), now = filled_.TraitsOfAnswer(answer).Text();
+  const auto isOther = [&](size_t i) { return TraitAt(before, i) != TraitAt(now, i); };
+  const std::vector<bool> areNames = filled_.AreNames();
+  bool hasNames = false, hasSameName = false;
+  for (size_t i = 0; i < areNames.size(); ++i)
+    if (areNames[i]) {
+      hasNames = true;
+      hasSameName |= !isOther(i);
+    }
+  if (hasNames && !hasSameName) return; // somebody else has the address now
   ++people_;
-  for (size_t i = 0; i < changes_.size(); ++i)
-    changes_[i] +=
-        before.compare(i * TTraits::Letters, TTraits::Letters, now, i * TTraits::Letters, TTraits::Letters) != 0;
+  for (size_t i = 0; i < changes_.size(); ++i) changes_[i] += isOther(i);
 }
 
 void TLastingColumns::AddNewcomer(const TRow &answer) {

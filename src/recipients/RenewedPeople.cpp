@@ -81,6 +81,13 @@ void TRenewedPeople::KeepNumbers() {
   std::erase_if(numbers_, [](const auto &each) { return IsOfValues(each.first); });
 }
 
+void TRenewedPeople::Rename(const std::string &former, const std::string &key, bool isKept) {
+  const auto person = people_.find(former);
+  if (person == people_.end()) return;
+  people_.emplace(key, person->second);
+  if (!isKept) people_.erase(former);
+}
+
 bool TRenewedPeople::IsNamed(const std::string &key) const {
   const auto person = people_.find(key);
   return person != people_.end() && person->second.Tables;

@@ -41,6 +41,8 @@ public:
   bool CameFrom(const std::string &key, size_t table) const;
   /// Another table than this one has named him.
   bool CameFromOther(const std::string &key, size_t table) const;
+  /// They are known by another key from now on: whoever shared the former one may keep it.
+  void Rename(const std::string &former, const std::string &key, bool isKept);
   /// A person has added him, too: he stays when the databases name him no more.
   void Keep(const std::string &key);
   /// Says the same at the end of a text, which may be long.

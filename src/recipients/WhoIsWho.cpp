@@ -157,27 +157,35 @@ void TWhoIsWho::FindNamesakes() {
     });
   };
   std::vector<const TNamed *> newcomers;
+  std::unordered_set<std::string_view> knownKeys; // where they have come to
   for (const TNamed &person : named_)
-    if (person.Old == None && IsKnownByValues(person.Number, person.Table) && !before_.Has(person.Key))
+    if (person.Old == None && IsKnownByValues(person.Number, person.Table)) {
       newcomers.push_back(&person);
+      if (before_.Has(person.Key)) knownKeys.insert(person.Key);
+    }
   if (newcomers.empty()) return;
   for (const TFilledColumns &filling : fillings_) lasting_.emplace_back(filling);
   for (const TNamed &person : named_)
     if (person.Old != None) lasting_[person.Table].AddUnchanged();
     else if (const auto row = rows_.find(person.Key); row != rows_.end())
       lasting_[person.Table].AddChanged(old_.Get(row->second), AnswerOf(person));
-  for (const TNamed *person : newcomers) lasting_[person->Table].AddNewcomer(AnswerOf(*person));
+  for (const TNamed *person : newcomers)
+    if (!knownKeys.contains(person->Key)) lasting_[person->Table].AddNewcomer(AnswerOf(*person));
   FindColumns();
-  for (const TNamed *person : newcomers) newcomers_[LastingOf(*person)].insert(person->Key);
+  std::unordered_set<std::string> stayed; // keys and values: only their orders, say, are others
   for (size_t table = 0; table < tables_.size(); ++table)
     for (const auto &[number, known] : before_.Numbers()) {
       if (!IsKnownByValues(number, table) || !number.starts_with(TRenewedPeople::NumberIn(table, ""))) continue;
       const std::string values = TRenewedPeople::NumberIn(table, lasting_[table].TraitsInKept(known.Traits));
+      if (knownKeys.contains(known.Key)) stayed.insert(known.Key + values);
       if (isNamedIn(table, known.Key, values)) continue;
       auto &alike = gone_[values];
       const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
       if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
     }
+  for (const TNamed *person : newcomers)
+    if (const std::string values = LastingOf(*person); !stayed.contains(person->Key + values))
+      newcomers_[values].insert(person->Key);
 }
 
 void TWhoIsWho::FindColumns() {
@@ -199,13 +207,19 @@ std::string TWhoIsWho::LastingOf(const TNamed &person) const {
 }
 
 const TRenewedPeople::TKnown *TWhoIsWho::OnlyNamesake(TNamed &person) {
-  if (before_.Has(person.Key)) return nullptr;
+  if (newcomers_.empty()) return nullptr;
   const std::string values = LastingOf(person);
   const auto gone = gone_.find(values);
-  if (gone == gone_.end() || gone->second.size() > MostNamesakes) return nullptr;
-  person.Perhaps = gone->second;
-  person.IsNew = newcomers_[values].size() > person.Perhaps.size();
-  return person.Perhaps.size() == 1 && !person.IsNew ? person.Perhaps[0] : nullptr;
+  const auto alike = newcomers_.find(values);
+  if (gone == gone_.end() || gone->second.size() > MostNamesakes || alike == newcomers_.end() ||
+      !alike->second.contains(person.Key))
+    return nullptr;
+  const bool isNew = alike->second.size() > gone->second.size();
+  if (!before_.Has(person.Key)) {
+    person.Perhaps = gone->second;
+    person.IsNew = isNew;
+  }
+  return gone->second.size() == 1 && !isNew ? gone->second[0] : nullptr;
 }
 
 /// Another table doesn't know yet that he has moved: he stands at both addresses, and has what he got at the former one. The next

@@ -74,7 +74,8 @@ private:
   /// Who had the campaign before he moved stands at his address under his former key: by the keys of their addresses.
   std::unordered_map<std::string, std::string> KeptKeys() const;
 
-  /// Who has come with an address that nobody knows, and who isn't named any more, where no numbers tell.
+  /// Who has come with an address that nobody knows, or in the place of somebody else, and who isn't named any more, where no
+  /// numbers tell.
   void FindNamesakes();
   /// Where the values of each column stand in what was kept, as those tell who are still named.
   void FindColumns();

@@ -12,6 +12,7 @@
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/ListImport.h"
+#include "recipients/ListRefresh.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
 #include "sending/RecipientPass.h"
@@ -729,6 +730,34 @@ TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
   server->Run("UPDATE shop.namesakes SET email = 'moved@x.example' WHERE email = 'home.new.n2@x.example'");
   EXPECT_THAT(RenewedPeople(), ElementsAre("moved@x.example||1|", "f1@x.example|for f1@x.example|1|",
                                            "dan@x.example|for dan@x.example|1|"));
+}
+
+/// Nobody numbers them, and Ann has the desk and the address of Bob now, whose own is Cleo's.
+TEST_F(SqlImport, WhoTakesOverAnAddressStaysHimself) {
+  server->Run("CREATE TABLE shop.desks (email VARCHAR(40), name VARCHAR(40), town VARCHAR(40), points INT)");
+  server->Run("INSERT INTO shop.desks VALUES ('ann@x.example','Ann','Leeds',1),('bob@x.example','Bob','York',2),"
+              "('cleo@x.example','Cleo','Hull',3),('dan@x.example','Dan','Bath',4)");
+  TDataList &list = Import("SELECT * FROM desks", 4);
+  for (const int row : {0, 2, 3}) session.Campaign.Reached.SetState(list.Get(row), SentState::Sent);
+  server->Run("UPDATE shop.desks SET points = points + 9");
+  server->Run(
+      "UPDATE shop.desks SET email = CASE name WHEN 'Ann' THEN 'bob@x.example' WHEN 'Bob' THEN 'cleo@x.example' "
+      "ELSE email END WHERE name <> 'Cleo'");
+  server->Run("DELETE FROM shop.desks WHERE name = 'Cleo'");
+  session.Person.Asked.clear();
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(RenewedPeople(), ElementsAre("bob@x.example||1|", "cleo@x.example||1|", "dan@x.example||1|"));
+  const auto names = [](const std::string &address) { return testing::Contains(HasSubstr(address)); };
+  EXPECT_THAT(session.Person.Asked, names("1.|\tcleo@x.example"));
+  EXPECT_THAT(session.Person.Asked, testing::Not(names("bob@x.example"))) << "Ann has it";
+
+  // A copy of the campaign has reached nobody, and the table alone says who is in it.
+  TCampaignDocument copy = session.Campaign.Copy();
+  copy.ForgetSending();
+  ForgetFormerKeys(copy.Recipients, copy.Renewed);
+  session.Campaign.Open(std::move(copy), false);
+  server->Run("DELETE FROM shop.desks WHERE name = 'Ann'");
+  EXPECT_THAT(RenewedPeople(), ElementsAre("cleo@x.example|||", "dan@x.example|||"));
 }
 
 TEST_F(SqlImport, WhoMovesAfterAColumnWasDeletedHereStaysHimself) {
