@@ -5,6 +5,7 @@
 #include "deliverability/ListsOfSender.h"
 #include "deliverability/OutlookStore.h"
 #include "deliverability/bounces/Wishes.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -77,6 +78,7 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
   const std::string &folder = request.BlacklistsFolder;
   for (const auto &[to, people] : leaving) {
     const std::vector<std::string> lists = ListsOfSender(to, folder, request.CampaignsFolder);
+    std::set<std::string> saidNo; // it may get lists of its own, which know none of them
     for (const std::string &name : lists) {
       const TRemovals removals(folder + name);
       std::vector<std::string> writers;
@@ -85,7 +87,9 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
       const std::vector<std::string> added = AddToBlacklist(folder + name, writers);
       if (!added.empty()) results.UnsubscribedIn.insert(name);
       results.Unsubscribed.insert(added.begin(), added.end());
+      saidNo.insert(writers.begin(), writers.end());
     }
+    KeepSaidNoTo(folder, to, saidNo);
     AddDoubtful(folder, lists, people.Doubtful);
   }
 }
@@ -232,6 +236,22 @@ private:
     return !address.empty() && ids.size() == 1 && IsProven(ids.front(), companyKeys_, lowercaseStringToMd5(address));
   }
 
+  /// An address of the company that has written to him: customers of an agency may share the mailbox that gets the answers.
+  std::string WhomItAnswers(const TReturnedMailResult &mail, const std::string &named) const {
+    std::vector<std::string> ids = QuotedMessageIds(mail.Words);
+    ids.insert(ids.end(), mail.MessageIds.begin(), mail.MessageIds.end());
+    for (const std::string &id : ids) {
+      const std::string sender = "answers" + LowerText(id.substr(std::min(id.rfind('@'), id.size())));
+      const auto isTo = [&](const std::string &person) {
+        return !person.empty() && IsProven(id, companyKeys_, lowercaseStringToMd5(person));
+      };
+      // Where anybody has a mailbox, the domain says nothing of the company.
+      if (IsEmail(sender) && CompanyOf(sender).find('@') == std::string::npos && (isTo(named) || isTo(mail.Writer)))
+        return sender;
+    }
+    return LowerText(mail.To);
+  }
+
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     const std::string reader = lowercaseStringToMd5(mail.To);
     if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
@@ -240,7 +260,7 @@ private:
     constexpr size_t few = 600; // letters: nobody can list all words for it, and some have long signatures
     if (hasProof && !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few)
       wish = std::max(wish, Wish::Perhaps);
-    const std::string named = NamedByUnsubscribeMail(mail.Words), to = LowerText(mail.To);
+    const std::string named = NamedByUnsubscribeMail(mail.Words), to = WhomItAnswers(mail, named);
     if (WentTo(named, mail)) // whatever address he writes from, and whatever his program puts below
       return Leaving[to].Certain.push_back({{named, ""}, mail.ReceivedAt});
     if (wish == Wish::None) return;

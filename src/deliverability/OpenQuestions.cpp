@@ -1,7 +1,9 @@
 #include "deliverability/OpenQuestions.h"
 #include "base/Files.h"
 #include "deliverability/bounces/Wishes.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -87,6 +89,7 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
     const bool isAsked = person.Claim == claim && people.contains(person.Who);
     return isAsked ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
   });
+  if (act == "qsUnsubscribeDoubtsBlock") BlockHere(people);
   return true;
 }
 
@@ -105,6 +108,17 @@ TUnsettledPeople TOpenQuestions::WritersToRead() {
   };
   std::ranges::stable_sort(mails, {}, doubtAbout);
   return mails;
+}
+
+/// Their lists are those that the company had when their mails were read. It may have others by now, and more later.
+void TOpenQuestions::BlockHere(const std::set<std::string> &people) const {
+  TEntrySet blocked;
+  for (const std::string &address : BlockedAddresses(folder_, pool_.Selection())) blocked.Add(address);
+  std::vector<std::string> others(people.begin(), people.end());
+  std::erase_if(others, [&](const std::string &who) { return !IsEmail(who) || blocked.Has(who); });
+  for (const std::string &list : ListsForNo(folder_, pool_.Selection()))
+    if (!others.empty()) AddToBlacklist(list, others);
+  KeepSaidNoTo(folder_, session_.Campaign.Content.HeaderInfos.FromMail, people);
 }
 
 /// One wants no more and the next one fewer candles: each is read, and answered by himself.
@@ -130,6 +144,10 @@ bool TOpenQuestions::SettleMails() {
     const auto row = IsByMail(person.Claim) ? rows.find({person.Who, person.Message}) : rows.end();
     return row == rows.end() ? std::nullopt : std::optional<bool>(ticks->at(row->second));
   });
+  std::set<std::string> leaving;
+  for (const auto &[mail, row] : rows)
+    if (ticks->at(row)) leaving.insert(mail.first);
+  BlockHere(leaving);
   return true;
 }
 

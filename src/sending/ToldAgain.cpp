@@ -1,5 +1,6 @@
 #include "sending/ToldAgain.h"
 #include "base/Files.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListFiles.h"
 #include "online/ServiceMemory.h"
@@ -28,7 +29,7 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
   std::string text = "life\t" + memory.Mark() + "\r\n" + ListenerLine(service.Blacklists);
   const std::string saidNo = service.Blacklists + BesideLists::SaidNo;
   for (const std::string &line : ParseTokens(ReadFileIfExists(saidNo).value_or(""), "\r\n"))
-    text += "no\t" + line + "\r\n";
+    if (!IsPlaceOfCompany(line.substr(line.rfind('\t') + 1))) text += "no\t" + line + "\r\n";
   const TOpenSessions sessions(service.Blacklists);
   for (const std::string &line : sessions.Closed()) text += "session\t" + line + "\r\n";
   for (const TOpenSession &session : sessions.Items()) text += "session\t" + session.Id + "\topen\r\n";

@@ -10,6 +10,7 @@
 #include "campaign/Record.h"
 #include "campaign/StoredText.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -278,39 +279,47 @@ void MindNewListsInPlanned(const TSession &session) {
   }
 }
 
+static bool HaveUsual(const std::vector<std::string> &lists) {
+  return std::ranges::any_of(lists, [](const std::string &name) { return EqualNoCase(name, ListName::DefaultEmails); });
+}
+
 static void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder, const std::string &sender,
-                                const std::vector<std::string> &minded, std::vector<std::string> people) {
+                                std::vector<std::string> people) {
   const std::string &lists = session.Folders.Blacklists;
-  const auto isUsual = [](const std::string &name) { return EqualNoCase(name, ListName::DefaultEmails); };
-  if (std::ranges::any_of(minded, isUsual)) return;
   std::set<std::string> ofOthers; // a campaign that is archived by now may have been this company's
   for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
-    if (CompanyOf(SenderOf(session.Folders.Campaigns + other.Name + "/")) == CompanyOf(sender)) continue;
+    const std::string place = PlaceOfCompany(SenderOf(session.Folders.Campaigns + other.Name + "/"));
+    if (place == PlaceOfCompany(sender)) continue;
+    ofOthers.insert(place);
     ofOthers.insert(other.TrackingId);
     for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ofOthers.insert(former.Id);
   }
-  std::unordered_set<std::string> said;
+  std::unordered_set<std::string> said, others; // to this company, and to others
   for (const std::string &line : ParseTokens(ReadFileIfExists(lists + BesideLists::SaidNo).value_or(""), "\r\n"))
-    if (const std::vector<std::string> fields = StringToList(line, '\t');
-        fields.size() == 3 && !ofOthers.contains(fields[2]))
-      said.insert(fields[1]);
-  if (said.empty()) return;
+    if (const std::vector<std::string> fields = StringToList(line, '\t'); fields.size() == 3)
+      (ofOthers.contains(fields[2]) ? others : said).insert(fields[1]);
+  const TAskedPeople asked(lists); // nobody may know any more to whom they have said it
+  const auto hasSaidNo = [&](const std::string &address) {
+    const std::string key = KeyOfPerson(address);
+    return said.contains(key) || (asked.Has(address) && !others.contains(key));
+  };
+  std::erase_if(people, [&](const std::string &address) { return !hasSaidNo(address); });
+  if (people.empty()) return;
   const auto usual = Read(lists, {lists + ListName::DefaultEmails}); // some were taken off it since
-  std::erase_if(people, [&](const std::string &address) {
-    return !said.contains(KeyOfPerson(address)) || !usual->IsInBlackList(address);
-  });
+  std::erase_if(people, [&](const std::string &address) { return !usual->IsInBlackList(address); });
   if (!people.empty()) AddBlocked(campaignFolder, WithSender(BlockedElsewhereText(people), sender));
 }
 
 void MindWhoSaidNoBefore(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  MindWhoSaidNoBefore(session, campaign.Folder, Trim(campaign.Content.HeaderInfos.FromMail),
-                      campaign.Preferences.Blacklists, AddressesIn(campaign.Recipients));
+  if (!HaveUsual(campaign.Preferences.Blacklists))
+    MindWhoSaidNoBefore(session, campaign.Folder, Trim(campaign.Content.HeaderInfos.FromMail),
+                        AddressesIn(campaign.Recipients));
 }
 
 void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder) {
-  MindWhoSaidNoBefore(session, campaignFolder, SenderOf(campaignFolder), UnsubscribeRulesOf(campaignFolder).Blacklists,
-                      RecipientsOf(campaignFolder));
+  if (!HaveUsual(UnsubscribeRulesOf(campaignFolder).Blacklists))
+    MindWhoSaidNoBefore(session, campaignFolder, SenderOf(campaignFolder), RecipientsOf(campaignFolder));
 }
 
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {

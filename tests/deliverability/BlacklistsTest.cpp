@@ -514,6 +514,18 @@ TEST_F(Blacklists, WhoAnswersFromHisFormerAddressIsAskedAbout) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("eva@new.example (eva@old.example)"));
 }
 
+/// The company has got a list of its own since his mail was read.
+TEST_F(Blacklists, WhomThePersonBlocksGetsNothingWhateverListsAreTicked) {
+  AddToBlacklist(folder + "Own.dbe", {"x@x.example"});
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    people.push_back({"pia@x.example", ListName::DefaultEmails, TClaim::Answered, "pia@x.example 1", "Basta, Pia"});
+  });
+  Open("[Blacklists]\r\n0=Own.dbe\r\n");
+  recipients.ImportText("Email\npia@x.example\nsam@x.example\n");
+  ask.AnswerTicks(std::vector{true});
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("pia@x.example"));
+}
+
 /// Somebody learns his new address and types it, letter by letter or at once.
 TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
   Open();

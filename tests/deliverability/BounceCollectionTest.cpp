@@ -72,8 +72,8 @@ protected:
   std::string Bounce(const std::string &address) const {
     return UnprovenBounce(address) + "\r\n> From: news@shop.example\r\n> Message-ID:\r\n>   " + MessageIdFor(address);
   }
-  std::string MessageIdFor(const std::string &recipient) const {
-    return WithProof(GetFullMessageID("shop.example", 10), CompanyKey(disk / "lists/"),
+  std::string MessageIdFor(const std::string &recipient, const std::string &domain = "shop.example") const {
+    return WithProof(GetFullMessageID(domain, 10), CompanyKey(disk / "lists/"),
                      recipient.empty() ? "" : lowercaseStringToMd5(recipient)) +
            "\r\n";
   }
@@ -447,12 +447,14 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
   const auto all = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Beta.dbe", "Archived.dbe");
   const auto butForBeta = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Archived.dbe");
   const struct {
-    std::string To, Writer;
+    std::string To, Answered, Writer;
     Matcher<std::vector<std::string>> Lists;
-  } mails[] = {{"stop@alpha.example", "anna@c.example", butForBeta}, {"office@agency.example", "bert@c.example", all}};
-  for (const auto &[to, writer, lists] : mails) {
-    WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nIn-Reply-To: " + MessageIdFor(writer) +
-                                        "Subject: Unsubscribe\r\n\r\n" +
+  } mails[] = {{"stop@alpha.example", "alpha.example", "anna@c.example", butForBeta},
+               {"stop@beta.example", "alpha.example", "cleo@c.example", butForBeta}, // it gets the answers to both
+               {"office@agency.example", "agency.example", "bert@c.example", all}};
+  for (const auto &[to, answered, writer, lists] : mails) {
+    WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nIn-Reply-To: " +
+                                        MessageIdFor(writer, answered) + "Subject: Unsubscribe\r\n\r\n" +
                                         Replace(Loc("qsUSBMailtoBody"), "{email}", "work." + writer) + "\r\n");
     const TBouncesResults results = Run({.CampaignsFolder = disk / "campaigns/", .MessageFolder = disk / "mails/"});
     EXPECT_THAT(results.Unsubscribed, ElementsAre(writer)) << to;

@@ -430,14 +430,30 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
 
 /// The company has a list of its own by now, and minds the usual one no more.
 TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
-  MakeCampaign("Spring", "Sale");
   const std::string &lists = workspace->Folders.Blacklists;
   AddToBlacklist(lists + ListName::DefaultEmails, {"b@x.example"});
+  MakeCampaign("Alpha", "News");
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@alpha.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  MakeCampaign("Beta", "Sale");
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Blacklists = {"Own.dbe"}; });
-  for (const bool isFreed : {true, false}) {
-    WriteFile(lists + BesideLists::SaidNo, "1\t" + KeyOfPerson(isFreed ? "a@x.example" : "b@x.example") + "\told\r\n");
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  const struct {
+    const char *What, *Who, *To;
+    bool IsOut;
+    const char *Person = "b@x.example";
+  } cases[] = {{"was taken off the usual list since", "a@x.example", "old", false, "a@x.example"},
+               {"by a link", "b@x.example", "old", true},
+               {"by mail to another company", "b@x.example", "to:alpha.example", false},
+               {"by mail", "b@x.example", "to:beta.example", true},
+               {"by mail to an office that nobody writes from", "b@x.example", "to:office.example", true},
+               {"nobody knows to whom", "c@x.example", "to:alpha.example", true}};
+  for (const auto &[what, who, to, isOut, person] : cases) {
+    SCOPED_TRACE(what);
+    DeleteFile(Campaign().Folder + std::string(BlockedElsewhereFile));
+    WriteFile(lists + BesideLists::SaidNo, "1\t" + KeyOfPerson(who) + "\t" + to + "\r\n");
     MindWhoSaidNoBefore(*workspace);
-    EXPECT_EQ(MindedBy(Campaign().Folder).Blocked.empty(), isFreed) << "he was taken off the usual list since";
+    EXPECT_EQ(BlockedElsewhere(std::vector<std::string>{person}, MindedBy(Campaign().Folder).Blocked).empty(), !isOut);
   }
 }
 

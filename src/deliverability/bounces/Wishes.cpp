@@ -46,7 +46,7 @@ const std::vector<TRegExpr> Wishes = [] {
       "(remove|unsubscribe|delete|strike) (me|us)",
       "(remove|unsubscribe|delete|strike|take) (me|us|(my|our|this) (e-?mail )?(address|e-?mail)) (from|off|off of) "
       "(your|the|this) ((e-?mail|mail|mailing|distribution|news|newsletter|contact|address) )?(lists?|newsletters?)",
-      "melden sie (mich|uns) (bitte )?(vom newsletter )?ab",
+      "melden sie (mich|uns) (bitte )?ab",
       "(nehmen|streichen|löschen|entfernen|tragen) sie (mich|uns|meine adresse) (bitte )?(aus|von) "
       "(dem|der|ihrem|ihrer) ((e-?mail-?|mail|mailing-?|newsletter-?|adress)?(verteiler|liste))( aus)?",
       "((me|nous) (désinscrire|désabonner|retirer|supprimer|enlever|rayer)|"
@@ -72,6 +72,7 @@ const std::vector<TRegExpr> Refusals = [] {
       "this)* " +
           mails + "( any ?more| any longer)?( from you)?",
       "(no more|enough)( of| these| your)* " + mails,
+      "melden sie (mich|uns)( bitte)? (vom|(von|aus) (ihrem|eurem|diesem|dem)) (newsletter|verteiler) ab",
       "(schicken|senden|schreiben|schickt|sendet|schreibt)( sie)? (mir|uns)( bitte)? "
       "(nicht|nichts|keine( weiteren| solchen?)? " +
           mails + ")( mehr)?",

@@ -2,8 +2,11 @@
 #include "base/Files.h"
 #include "data/TabFields.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
+#include "shared/Emails.h"
 #include "shared/Strings.h"
+#include <ctime>
 
 std::vector<std::string> AskedPeople(const std::string &blacklistsFolder) {
   return ParseTokens(ReadFileIfExists(blacklistsFolder + BesideLists::Asked).value_or(""), "\n");
@@ -21,6 +24,27 @@ void KeepAsked(const std::string &blacklistsFolder, const std::vector<std::strin
     for (const std::string &address : addresses)
       if (known.Add(address)) added += Trim(address) + "\n";
     if (!added.empty()) WriteFile(blacklistsFolder + BesideLists::Asked, text + added);
+  });
+}
+
+constexpr std::string_view companyMark = "to:"; // the service's ids have none
+
+std::string PlaceOfCompany(std::string_view address) {
+  return std::string(companyMark) + CompanyOf(LowerText(TrimView(address)));
+}
+
+bool IsPlaceOfCompany(std::string_view place) { return place.starts_with(companyMark); }
+
+void KeepSaidNoTo(const std::string &blacklistsFolder, std::string_view address, const std::set<std::string> &people) {
+  if (people.empty()) return;
+  WhileNoListChanges(blacklistsFolder, [&] {
+    const std::string path = blacklistsFolder + BesideLists::SaidNo, before = ReadFileIfExists(path).value_or("");
+    std::string added;
+    for (const std::string &person : people) {
+      const std::string line = KeyOfPerson(person) + "\t" + PlaceOfCompany(address) + "\r\n";
+      if (before.find(line) == before.npos) added += std::to_string(std::time(nullptr)) + "\t" + line;
+    }
+    if (!added.empty()) WriteFile(path, before + added);
   });
 }
 

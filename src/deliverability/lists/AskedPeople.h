@@ -1,10 +1,11 @@
 // Who has asked to be blocked himself, by a link or by mail. Lists hold others, too: last month's file of a shop, say. A new one
 // takes their places, and frees nobody who has said no here.
 //
-// "Asked.txt" of the blacklists folder has a line for each of them, whatever the list. Whom the service has told of stands in
-// "SaidNo.txt", too (reports/SentMessages.h).
+// "Asked.txt" of the blacklists folder has a line for each of them, whatever the list. To whom they have said it stands in
+// "SaidNo.txt" (reports/SentMessages.h): in the place of a message, "to:" and the company when they have written a mail.
 #pragma once
 #include "deliverability/lists/EntrySet.h"
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -22,3 +23,8 @@ private:
 
 std::vector<std::string> AskedPeople(const std::string &blacklistsFolder);
 void KeepAsked(const std::string &blacklistsFolder, const std::vector<std::string> &addresses);
+
+/// In the place of a message in "SaidNo.txt". `address`: that they have written to.
+std::string PlaceOfCompany(std::string_view address);
+bool IsPlaceOfCompany(std::string_view place);
+void KeepSaidNoTo(const std::string &blacklistsFolder, std::string_view address, const std::set<std::string> &people);
