@@ -183,7 +183,9 @@ void TStore::WriteBatches(const std::stop_token &stop) {
       if (batch_.hits.empty()) return;
       std::swap(batch, batch_);
     }
-    const bool written = WriteHits(batch.hits);
+    bool written = WriteHits(batch.hits);
+    for (int part = 0; part < 2 && !written && stop.stop_requested() && GiveUpReserve(folder_); ++part)
+      written = WriteHits(batch.hits); // the next start needs some of it, too
     {
       const std::lock_guard lock(batchMutex_);
       failing_ = !written;
