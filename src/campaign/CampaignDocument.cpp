@@ -109,6 +109,14 @@ template <class TChange> std::string ChangedIni(const std::string &path, TChange
   return ini.Text();
 }
 
+/// The euro sign has no place in ISO 8859-1. Mail programs read it where Windows has it, so the text version holds it there on
+/// the disk and in mails.
+constexpr std::string_view EuroSign = "€", EuroInWindows = "\xC2\x80";
+std::string TextInCharset(const TMessageContent &content) {
+  return EqualNoCase(content.GetProjectCharset(), "iso-8859-1") ? Replace(content.GetText(), EuroSign, EuroInWindows)
+                                                                : content.GetText();
+}
+
 /// Editors of other programs put a mark before UTF-8. Here it would be a character, in the mail too.
 std::string ReadStored(const std::string &path, int codePage) {
   constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF";
@@ -183,7 +191,7 @@ bool TCampaignDocument::LoadMessage(const std::string &folder) {
   Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
   const bool changed = Preferences.LoadPreferencesIni(ReadCampaignIni(folder + CampaignFile::Preferences), Content);
   Content.DeleteFinalSlash |= Preferences.DeleteFinalSlash;
-  Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
+  Content.SetText(Replace(ReadStored(folder + CampaignFile::Text, CodePage()), EuroInWindows, EuroSign));
   return Content.Load(ReadStored(folder + CampaignFile::Html, CodePage()),
                       ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version) ||
          changed;
@@ -271,7 +279,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
       TSeenFiles::CountSave(ini, mark);
     });
   });
-  save.Put(CampaignFile::Text, [&] { return EncodeStored(Content.GetText(), codePage); });
+  save.Put(CampaignFile::Text, [&] { return EncodeStored(TextInCharset(Content), codePage); });
   save.Put(CampaignFile::Html, [&] { return EncodeStored(Content.GetSource(), codePage); });
   save.Put(CampaignFile::Included, [&] {
     return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
@@ -373,10 +381,10 @@ std::string TCampaignDocument::FindLoss() const {
   const THeaderInfos &infos = Content.HeaderInfos;
   const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject +
                              "\n" + infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
-  std::vector<std::string> texts = {header, Content.GetText(), Content.GetSource()};
+  std::vector<std::string> texts = {header, TextInCharset(Content), Content.GetSource()};
   AddContents(texts, References);
   for (const std::string &text : texts)
-    if (std::string lost = LossIn(text, codePage); !lost.empty()) return lost;
+    if (const std::string lost = LossIn(text, codePage); !lost.empty()) return Replace(lost, EuroInWindows, EuroSign);
   for (const TFieldDef &column : Recipients.Fields())
     if (column.Content != ContentKind::Sent)
       if (std::string lost = LossIn(column.GetCaption(), codePage); !lost.empty()) return lost;
@@ -415,7 +423,7 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.HeaderLines = HeadersToList(Content.HeaderInfos, Content.HeaderUse, mode, Preferences.Routing.Use, true);
   for (auto &[name, value] : snapshot.HeaderLines) value = WithoutMarks(std::move(value));
   snapshot.Html = WithWholeFields(WithoutMarks(Content.GetSource()));
-  snapshot.Text = WithoutMarks(Content.GetText());
+  snapshot.Text = WithoutMarks(TextInCharset(Content));
   snapshot.HasHtml = Content.HasHtml();
   snapshot.Charset = Content.GetProjectCharset();
   snapshot.Attachments = Content.Attachments;
@@ -453,10 +461,20 @@ std::string TCampaignDocument::WholeHtml() const {
   std::string html = Content.GetSource();
   for (const TReference *text : UsedTexts())
     for (const TContenu &content : text->Contents) html += content.Text;
-  for (const std::string &variable : Preferences.GlobalVars)
-    if (const size_t equals = variable.find('='); equals != variable.npos)
-      html = ReplaceNoCase(html, "{*" + variable.substr(0, equals) + "}", variable.substr(equals + 1));
-  return html;
+  std::string filled; // once, as in the message: a value may name others, and so on
+  std::string_view rest = html;
+  for (const std::string_view field : FieldsOf(html)) { // views of the text
+    if (!field.starts_with('*')) continue;
+    for (const std::string &variable : Preferences.GlobalVars)
+      if (const size_t equals = variable.find('=');
+          equals != variable.npos && EqualNoCase(variable.substr(0, equals), TrimView(field.substr(1)))) {
+        const size_t at = static_cast<size_t>(field.data() - rest.data()) - 1;
+        filled.append(rest.substr(0, at)) += variable.substr(equals + 1);
+        rest.remove_prefix(at + field.size() + 2);
+        break;
+      }
+  }
+  return filled.append(rest);
 }
 
 void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_view newText) {

@@ -153,7 +153,8 @@ std::set<std::string> ComputersOf(const std::string &folder) {
   return computers;
 }
 
-std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder, const std::string &message) {
+std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
+                                            const std::vector<std::string> &message) {
   constexpr size_t threads = 16; // on a share each waits for the server: they wait together
   const std::string folder = campaignsFolder + RecordsFolder + "/";
   const std::vector<TSubFolder> records = GetFolders(folder);
@@ -162,7 +163,7 @@ std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder, 
     try {
       isFound[i] = std::ranges::any_of(FilesOf(folder + records[i].name + "/"), [&](const std::string &path) {
         const std::vector<std::string> head = HeadOf(path);
-        return !head.empty() && head.back() == message;
+        return !head.empty() && std::ranges::find(message, head.back()) != message.end();
       });
     } catch (const EFileError &) { // a colleague's, that this person may not read
     }
@@ -495,11 +496,11 @@ std::vector<std::string> TRecord::WhoGot(const std::vector<std::string> &any) co
   return keys;
 }
 
-std::vector<std::string> TRecord::WhoMayHaveGot(const std::string &message) const {
+std::vector<std::string> TRecord::WhoMayHaveGot(const std::vector<std::string> &message) const {
   std::vector<std::string> others;
   for (const auto &[id, file] : *files_)
-    if (file.IsOfSend() && file.Head[4] != message) others.push_back(file.Head[4]);
-  const std::vector<std::string> these = WhoGot({message}), those = WhoGot(others);
+    if (file.IsOfSend() && std::ranges::find(message, file.Head[4]) == message.end()) others.push_back(file.Head[4]);
+  const std::vector<std::string> these = WhoGot(message), those = WhoGot(others);
   std::unordered_set<std::string> gotOther(those.begin(), those.end());
   for (const std::string &key : these) gotOther.erase(key);
   std::vector<std::string> people;

@@ -65,8 +65,9 @@ int64_t SizeOfRecord(const TRecordPlaces &places);
 std::string SizesOfRecord(const TRecordPlaces &places);
 /// Who has added to it: as they stand in its files.
 std::set<std::string> ComputersOf(const std::string &folder);
-/// Of all campaigns that this message was sent with, by its digest: their ids.
-std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder, const std::string &message);
+/// Of all campaigns that this message was sent with, by one of its digests: their ids.
+std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
+                                            const std::vector<std::string> &message);
 /// A known computer (KnownComputers.h) has sent the letter of that id at the online service.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 
@@ -146,7 +147,7 @@ public:
   /// EFileError.
   std::vector<std::string> WhoGot(const std::vector<std::string> &any) const;
   /// Those who count as reached, but for whoever is only known to have got other messages. Throws EFileError.
-  std::vector<std::string> WhoMayHaveGot(const std::string &message) const;
+  std::vector<std::string> WhoMayHaveGot(const std::vector<std::string> &message) const;
   /// Whom only computers have reached that are unknown here (KnownComputers.h).
   std::vector<std::string> WhoGotItFromUnknown() const;
   /// The latest send came to the end of its list, or there was none here: whoever isn't reached was refused, or has come since.

@@ -1,5 +1,4 @@
 #include "editor/HeaderFields.h"
-#include "editor/TextVersion.h"
 #include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
@@ -173,7 +172,6 @@ bool THeaderFields::SelectCharset(const std::string &name) {
   TCampaign &campaign = session_.Campaign;
   const std::string before = campaign.Content.GetProjectCharset();
   campaign.Content.SetProjectCharset(name);
-  FitEuroSign(campaign.Content);
   const std::string loss = campaign.FindLoss();
   if (!loss.empty()) {
     const TActQuestion question{.text = LocFormat("qsSaveCharsetLoss", name, loss),
@@ -183,7 +181,6 @@ bool THeaderFields::SelectCharset(const std::string &name) {
     const bool wasUtf8 = EqualNoCase(before, "UTF-8");
     if (wasUtf8) session_.Ask.Tell(LocFormat("qsCharsetStaysUtf8", name, loss), Picture::Information);
     campaign.Content.SetProjectCharset(wasUtf8 || AskAct(session_.Ask, question) ? "UTF-8" : before);
-    FitEuroSign(campaign.Content);
   }
   return !EqualNoCase(before, campaign.Content.GetProjectCharset());
 }

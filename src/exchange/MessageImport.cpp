@@ -9,11 +9,11 @@
 #include "campaign/PageImport.h"
 #include "campaign/QualityCache.h"
 #include "editor/RulesOfTexts.h"
-#include "editor/TextVersion.h"
 #include "message/LinkPlaces.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "message/ReferenceFiles.h"
+#include "message/TextOfHtml.h"
 #include "online/LocalServers.h"
 #include "online/PageObjects.h"
 #include "sending/CampaignChecks.h"
@@ -177,10 +177,7 @@ void TMessageImport::KnowUnsubscribeLinks() {
   session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = true; });
 }
 
-void TMessageImport::SetText(const std::string &text) {
-  session_.Campaign.Content.SetText(text);
-  FitEuroSign(session_.Campaign.Content);
-}
+void TMessageImport::SetText(const std::string &text) { session_.Campaign.Content.SetText(text); }
 
 /// False when the person gave up.
 bool TMessageImport::TakeTexts(TMessageContent &message, const std::string &folder) {

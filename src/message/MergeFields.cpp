@@ -12,6 +12,7 @@
 #include <array>
 #include <functional>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -196,8 +197,9 @@ std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessag
 
 std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
   std::vector<std::string> names;
+  std::unordered_set<std::string> known; // a stranger's page may have any number
   const auto add = [&](const std::string &name) {
-    if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+    if (known.insert(name).second) names.push_back(name);
   };
   const auto look = [&](std::string_view text) {
     for (const std::string &field : UnfinishedFieldsOf(text)) add(field);

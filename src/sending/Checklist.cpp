@@ -284,7 +284,9 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
       lists.push_back(ExtractFilenameNoExt(list) + " (" + owner + ")");
   found.BlocklistsOf = Joined(lists);
   found.LoginOf = senders.OwnerOf(settings.Smtp, sender);
-  const std::vector<std::string> pictures = html ? ObjectsIn(session.Campaign.WholeHtml()) : std::vector<std::string>();
+  std::vector<std::string> pictures = html ? ObjectsIn(session.Campaign.WholeHtml()) : std::vector<std::string>();
+  const auto &embedded = session.Campaign.Content.EmbedList();
+  std::erase_if(pictures, [&](const std::string &picture) { return embedded.contains(picture); });
   for (const TUploadFtpSite &site : session.UploadSites.Sites) {
     const std::string folder = WebAddressOf(site);
     const auto isThere = [&](const std::string &picture) { return BeginsNoCase(picture, folder); };

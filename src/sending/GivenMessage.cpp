@@ -8,11 +8,13 @@
 #include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
 #include "session/Session.h"
+#include "session/WebCopyLink.h"
 #include "shared/Emails.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <map>
 #include <set>
 
 namespace {
@@ -34,9 +36,10 @@ std::vector<std::string> HostsThatUnsubscribe(const std::string &html) {
   for (const std::string &line : StringToList(Replace(TextOfContent(html), "\u00AD", ""), '\n')) {
     if (TrimView(line).empty()) continue;
     const bool saysSo = SaysUnsubscribe(line);
-    for (size_t at = line.find("//"); (saysSo || saidSo) && at != line.npos; at = line.find("//", at + 2))
-      if (const std::string host = LowerText(ParseURL("http:" + line.substr(at)).Host); !host.empty())
-        hosts.push_back(host);
+    for (size_t at = line.find("//"); (saysSo || saidSo) && at != line.npos; at = line.find("//", at + 2)) {
+      const size_t end = line.find_first_of(" \t\r\"'<>()", at); // the text goes on behind it
+      hosts.push_back(ParseURL("http:" + line.substr(at, end - at)).Host);
+    }
     saidSo = saysSo;
   }
   return hosts;
@@ -46,16 +49,19 @@ class TStrangers {
 public:
   explicit TStrangers(const TSession &session)
       : session_(session), sender_(Trim(session.Campaign.Content.HeaderInfos.FromMail)),
-        isTracked_(session.Campaign.Content.TrackingActive), service_(ParseURL(session.Account.HitUrl).Host) {}
+        isTracked_(session.Campaign.Content.TrackingActive), service_(ParseURL(session.Account.HitUrl).Host) {
+    for (const TUploadFtpSite &site : session.UploadSites.Sites) // whose they are is asked about elsewhere
+      agreed_[LowerText(ParseURL(WebAddressOf(site)).Host)] = true;
+  }
 
   void LookAt(const std::string &html) {
     constexpr std::string_view mail = "mailto:";
-    for (const auto &loaded : LoadedByServers(html)) AddHost(told_, loaded.first);
+    for (const std::string &server : ServersOf(html)) AddHost(told_, server);
     for (const TLinkPlace &place : LinkPlaces(html)) {
       if (BeginsNoCase(place.Address, mail)) {
         for (const std::string &reader : ReadersOfMail(std::string_view(place.Address).substr(mail.size())))
           if (const std::string address = LowerText(TrimView(reader));
-              !address.empty() && CompanyOf(address) != CompanyOf(sender_) && !IsAgreed(session_, address))
+              !address.empty() && CompanyOf(address) != CompanyOf(sender_) && !IsKnown(address))
             readers_.insert(address);
       } else if (!isTracked_ &&
                  SaysUnsubscribe(place.Text + " " + place.Address)) { // else the person was asked about it
@@ -76,14 +82,20 @@ private:
   void AddHost(std::set<std::string> &hosts, const std::string &name) {
     const std::string host = LowerText(name), company = CompanyOf(sender_); // an address where anybody has a mailbox
     const bool isOwn = company.find('@') == company.npos && ("." + host).ends_with("." + company);
-    if (!host.empty() && !isOwn && !EqualNoCase(host, service_) && !hosts.contains(host) && !IsAgreed(session_, host))
-      hosts.insert(host);
+    if (!host.empty() && !isOwn && !EqualNoCase(host, service_) && !IsKnown(host)) hosts.insert(host);
+  }
+  /// Each of a hundred pages names the same ones.
+  bool IsKnown(const std::string &what) {
+    const auto [known, isNew] = agreed_.try_emplace(what);
+    if (isNew) known->second = IsAgreed(session_, what);
+    return known->second;
   }
   const TSession &session_;
   const std::string sender_;
   const bool isTracked_;
   const std::string service_;
   std::set<std::string> told_, pages_, readers_;
+  std::map<std::string, bool> agreed_;
 };
 
 } // namespace

@@ -52,10 +52,15 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
   return all;
 }
 
+enum class Lines { Subject, All };
 /// `text`: what people read of it.
-static std::string DigestOf(const TSession &session, const TMessageSnapshot &message, std::string text) {
-  for (const auto &[name, value] : message.HeaderLines)
-    if (HeaderIndex(name) != static_cast<int>(HeaderKind::XMailer)) text += '\0' + name + ":" + value; // the program's
+static std::string DigestOf(const TSession &session, const TMessageSnapshot &message, std::string text, Lines lines) {
+  for (const auto &[name, value] : message.HeaderLines) {
+    const int kind = HeaderIndex(name);
+    const bool isProgram = kind == static_cast<int>(HeaderKind::XMailer);
+    if (lines == Lines::All ? !isProgram : kind == static_cast<int>(HeaderKind::Subject))
+      text += '\0' + name + ":" + value;
+  }
   for (const std::string &attachment : message.Attachments) text += '\0' + attachment;
   for (const TReference &reference : session.Campaign.References.Items) {
     if (text.find("{" + reference.ID() + "}") == std::string::npos) continue;
@@ -73,14 +78,19 @@ static std::string DigestOf(const TSession &session, const TMessageSnapshot &mes
   return std::to_string(digest);
 }
 
-std::string DigestOfMessage(const TSession &session) {
+static std::string DigestOfWords(const TSession &session, Lines lines) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-  return DigestOf(session, message, WordsWithoutLine(message));
+  return DigestOf(session, message, WordsWithoutLine(message), lines);
 }
 
-std::string FormerDigestOfMessage(const TSession &session) {
+std::string DigestOfMessage(const TSession &session) { return DigestOfWords(session, Lines::Subject); }
+
+std::string DigestOfPlan(const TSession &session) { return DigestOfWords(session, Lines::All); }
+
+std::vector<std::string> DigestsOfMessage(const TSession &session) {
   const TMessageSnapshot message = MessageToSend(session);
-  return DigestOf(session, message, message.Html + '\0' + message.Text);
+  return {DigestOfMessage(session), DigestOfPlan(session),
+          DigestOf(session, message, message.Html + '\0' + message.Text, Lines::All)};
 }
 
 std::string ServiceNameOfMessage(const TSession &session) {
@@ -93,5 +103,5 @@ std::string DigestOfSend(const TSession &session) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   size_t people = 0;
   for (const TRow row : list.Rows()) people = people * 31 + std::hash<std::string_view>()(row.GetField(email));
-  return DigestOfMessage(session) + "/" + std::to_string(people);
+  return DigestOfPlan(session) + "/" + std::to_string(people);
 }

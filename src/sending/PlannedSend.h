@@ -20,13 +20,15 @@ void ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign);
 /// The earliest first.
 std::vector<TPlannedSend> PlannedSends(const TSettings &settings);
 
-/// Of what people would read of the open campaign: the same on every computer that has it, and another one after any
-/// change.
+/// Of what people would read of the open campaign: the same on every computer that has it, and in a copy that another
+/// colleague signs or answers.
 std::string DigestOfMessage(const TSession &session);
-/// As versions before December 30, 2026 have made it: what they have sent stands in the records.
-std::string FormerDigestOfMessage(const TSession &session);
+/// The same message in the records, which also know what earlier versions have sent: they made others.
+std::vector<std::string> DigestsOfMessage(const TSession &session);
+/// Of all that is planned to leave: another one after any change, also of the sender or the address for answers.
+std::string DigestOfPlan(const TSession &session);
 /// By which the online service knows it again, and nothing else of it: only who shares the blocklists can ask for it.
 /// Empty when they can't be read.
 std::string ServiceNameOfMessage(const TSession &session);
-/// The same with the people of the list.
+/// Of the plan and the people of the list.
 std::string DigestOfSend(const TSession &session);

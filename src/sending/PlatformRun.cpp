@@ -126,14 +126,18 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   });
 }
 
-void TPlatformRun::WriteDown(TDateTime leavesAt) {
+void TPlatformRun::WriteDown(TDateTime leavesAt, MessageFate fate) {
   if (plan_.IsTest || areWrittenDown_) return;
   std::vector<std::string> keys;
   for (const std::string &address : addresses_) keys.push_back(KeyOfAddress(address, plan_.Recipients));
   std::optional<int32_t> minute;
   if (leavesAt) minute = static_cast<int32_t>(LocalToUTC(leavesAt).Milliseconds() / 60'000);
-  record_->Write(keys, MessageFate::Arrived, minute); // what became of them is asked later
+  record_->Write(keys, fate, minute);
   areWrittenDown_ = true;
+}
+
+void TPlatformRun::Conclude(MessageFate fate) {
+  if (areWrittenDown_) record_->Conclude(fate);
 }
 
 bool TPlatformRun::TakeBack() {

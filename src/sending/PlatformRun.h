@@ -22,8 +22,10 @@ protected:
   /// Hands over the message in `file`. Returns "OK", what went wrong, or nothing when the person stopped it in time.
   virtual std::string HandOver(const std::string &file) = 0;
   /// From now on these people count as reached, though it may leave later. Throws EFileError. Nothing for a test.
-  void WriteDown(TDateTime leavesAt = {});
-  /// They weren't. False when that can't be written: then they stay so.
+  void WriteDown(TDateTime leavesAt = {}, MessageFate fate = MessageFate::Arrived);
+  /// Of those who were on its way.
+  void Conclude(MessageFate fate);
+  /// They weren't reached. False when that can't be written: then they stay so.
   bool TakeBack();
   std::string WorkFile(const char *name) const { return *work_ / name; }
   const TMailPlan &Plan() const { return plan_; }

@@ -21,7 +21,7 @@ std::string TRelayRun::HandOver(const std::string &file) {
   if (answer != 250) return Loc("qsSmtpError");
   client_.MaxTry = 1; // a new session would have to be told all this again
   client_.OnProgress = [this](int percent) { ShowPercent(percent); };
-  client_.BeforeEnd = [this](const std::vector<TDelivery> &) { WriteDown(); };
+  client_.BeforeEnd = [this](const std::vector<TDelivery> &) { WriteDown({}, MessageFate::OnItsWay); };
   std::vector<TDelivery> deliveries = {{address_}};
   std::string error;
   try {
@@ -33,6 +33,12 @@ std::string TRelayRun::HandOver(const std::string &file) {
   if (!Plan().IsTest && state == DeliveryState::Delivered)
     SendNoticeCopy(client_, Plan().Notice, Plan().Message, static_cast<int>(Addresses().size()));
   client_.CloseSession();
+  if (state == DeliveryState::Delivered) Conclude(MessageFate::Arrived);
+  if (state == DeliveryState::Unconfirmed) { // nobody else can be asked what became of it
+    Conclude(MessageFate::Unanswered);
+    for (const std::string &address : Addresses())
+      unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
+  }
   if (state == DeliveryState::Delivered || state == DeliveryState::Unconfirmed) return "OK";
   TakeBack();
   if (stopped_) return "";

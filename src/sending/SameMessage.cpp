@@ -14,7 +14,7 @@ bool TSameMessage::BeginTurn() {
 
 TSameMessage::TLetters TSameMessage::Letters() const {
   TLetters letters;
-  for (const std::string &id : RecordsWithMessage(campaigns_, message_)) {
+  for (const std::string &id : RecordsWithMessage(campaigns_, {message_})) {
     if (id == id_) continue;
     TRecord record(RecordPlacesOf(folder_, id));
     record.Follow({message_});

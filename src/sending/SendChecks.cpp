@@ -286,8 +286,9 @@ void TSendChecks::KeepElsewhere(const TElsewhere &people) const {
 /// forgotten to write the new one: when he has, and nobody has got it from here, it is new to them, too.
 bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
-  TElsewhere all = campaign.Record ? ReadElsewhere() : TElsewhere();
-  if (all.empty()) return true;
+  const TElsewhere before = campaign.Record ? ReadElsewhere() : TElsewhere();
+  if (before.empty()) return true;
+  TElsewhere all = before;
   const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, campaign.Recipients); };
   std::vector<std::string> free;
   for (auto &[message, people] : all) {
@@ -302,7 +303,7 @@ bool TSendChecks::FreeWhoHasNone() {
     std::erase_if(people, isFree);
   }
   if (!free.empty() && !recipients_.FreePeople(free)) return false;
-  KeepElsewhere(all);
+  if (all != before) KeepElsewhere(all);
   return true;
 }
 
@@ -383,8 +384,11 @@ bool TSendChecks::MayLeaveSampleLinks() {
 }
 
 bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &names) {
+  constexpr size_t most = 200; // a stranger's page may name any number
   std::string list;
-  for (const std::string &name : names) list += (list.empty() ? "" : ", ") + name;
+  for (const std::string &name : std::span(names).first(std::min(names.size(), most)))
+    list += (list.empty() ? "" : ", ") + name;
+  if (names.size() > most) list += ", … (" + std::to_string(names.size()) + ")";
   const TActQuestion question{.text = LocFormat(doubt, list),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsSendAnyway"},

@@ -142,7 +142,7 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.ScheduledTime = scheduled;
   SetStage(SendStage::Checking);
   if (rooms_.LookAtOthers() != TSendRooms::Others::Settled || !MayStart(test)) return GiveUp();
-  if (replaced_ && replaced_->Message != DigestOfMessage(session_)) { // others have written meanwhile
+  if (replaced_ && replaced_->Message != DigestOfPlan(session_)) { // others have written meanwhile
     Refuse(Loc("qsSendOtherVersion"));
     return GiveUp();
   }
@@ -161,6 +161,7 @@ void TSendSession::Checked(std::optional<TSendOrder> order) {
   view_.Faults = checks_.Faults();
   if (!order) return GiveUp();
   order_ = std::move(*order);
+  order_.Message.CompanyKey = CompanyKey(session_.Folders.Blacklists); // a web copy proves who unsubscribes, too
   order_.Start = order_.Numbers.ScheduledSendDate ? order_.Numbers.ScheduledSendDate : TDateTime::Now();
   view_.ScheduledTime = order_.Numbers.ScheduledSendDate;
   Register();
@@ -169,7 +170,10 @@ void TSendSession::Checked(std::optional<TSendOrder> order) {
 void TSendSession::FreeWhoHasNone() {
   if (stage_ != SendStage::Idle || !session_.Campaign.IsOpen()) return;
   const int before = session_.Campaign.SentCount();
-  checks_.FreeWhoHasNone();
+  try {
+    checks_.FreeWhoHasNone();
+  } catch (const ETovarelle &) { // the disk is away: the next send looks again, and says so
+  }
   if (session_.Campaign.SentCount() != before) emit recipients_.DestFileChanged();
 }
 
@@ -203,7 +207,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
       return GiveUp();
     }
     routingId_ = session_.Account.RoutID;
-    routing_.AddSession(routingId_, Scheduled(), order_.IsTest(), DigestOfMessage(session_));
+    routing_.AddSession(routingId_, Scheduled(), order_.IsTest(), DigestOfPlan(session_));
     rooms_.KeepRoutingIds();
   }
   BeginFirstSending();
@@ -305,7 +309,7 @@ void TSendSession::WaitForTime() {
   const TCampaign &campaign = session_.Campaign;
   if (!order_.IsTest())
     RememberPlannedSend(session_.Settings, {campaign.Folder, Scheduled(), campaign.Preferences.CampaignId});
-  plannedMessage_ = DigestOfMessage(session_);
+  plannedMessage_ = DigestOfPlan(session_);
   plannedSender_ = MailServerOf(campaign);
   TryLogin();
   clock_.disconnect();
@@ -433,7 +437,7 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
     RenewMessage(order_, session_, campaign); // its pictures lie there
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
   if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
-  if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
+  if (campaign.Folder != order_.Message.CampaignFolder || DigestOfPlan(session_) != plannedMessage_ ||
       MailServerOf(campaign) != plannedSender_) {
     const bool leaves = MayLeaveChanged();
     EndRun(Loc(leaves ? "qsSendPlannedAnew" : "qsSendScheduledAborted"), false);
@@ -477,7 +481,6 @@ TMailPlan TSendSession::Plan() const {
   plan.CampaignFolder = campaign.Folder;
   plan.Record = campaign.RecordPlaces();
   plan.Message = order_.Message;
-  plan.Message.CompanyKey = CompanyKey(session_.Folders.Blacklists);
   plan.MessageDigest = DigestOfMessage(session_);
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;

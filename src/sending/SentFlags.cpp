@@ -30,8 +30,8 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
     return ReadSentState(row.GetField(sent)) == SentState::Sent && MayBeWrittenTo(row.GetField(email), lists);
   };
   const int people = CountWhere(campaign.Recipients.Rows(), isWrittenToAgain);
-  const std::string message = DigestOfMessage(session);
-  if (campaign.Record && !campaign.Record->WhoGot({message}).empty()) return LocFormat("qsConfirmRAZSecurity", people);
+  const std::vector<std::string> message = DigestsOfMessage(session);
+  if (campaign.Record && !campaign.Record->WhoGot(message).empty()) return LocFormat("qsConfirmRAZSecurity", people);
   const bool isOther = campaign.Record && campaign.Reached.UnknownTo(*campaign.Record).empty() &&
                        campaign.Record->WhoMayHaveGot(message).empty(); // an archive doesn't tell which one it was
   return LocFormat(isOther ? "qsConfirmAnotherMessage" : "qsConfirmPerhapsSame", people);
@@ -39,8 +39,8 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
 
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  const std::string message = DigestOfMessage(session);
-  if (!campaign.Record || campaign.Record->WhoGot({message}).empty()) return {};
+  const std::vector<std::string> message = DigestsOfMessage(session);
+  if (!campaign.Record || campaign.Record->WhoGot(message).empty()) return {};
   std::vector<std::string> people = campaign.Reached.UnknownTo(*campaign.Record);
   std::ranges::move(campaign.Record->WhoMayHaveGot(message), std::back_inserter(people));
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
@@ -91,7 +91,7 @@ private:
 } // namespace
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
-  return WhoWouldGetItAgain(session, {DigestOfMessage(session), FormerDigestOfMessage(session)});
+  return WhoWouldGetItAgain(session, DigestsOfMessage(session));
 }
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
@@ -100,9 +100,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   if (!campaign.Record) return {};
   const bool hasBegun = campaign.Reached.Count() > 0;
   std::unordered_set<std::string> people; // whoever copies a campaign may forget to write the new text
-  std::vector<std::string> records;
-  for (const std::string &digest : message)
-    std::ranges::move(RecordsWithMessage(session.Folders.Campaigns, digest), std::back_inserter(records));
+  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   if (records.empty()) return {};
   const TReturnedMails returned(session, records);
   for (const std::string &id : records) {
@@ -130,7 +128,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, DigestOfMessage(session));
+  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, DigestsOfMessage(session));
   if (!campaign.Record || std::ranges::find(records, campaign.Id) == records.end()) return {};
   const TReturnedMails returned(session, std::span(&campaign.Id, 1));
   struct TFormer {
@@ -138,7 +136,6 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
     bool IsBack; // there
   };
   std::unordered_map<std::string, TFormer> moved; // by the present keys
-  std::vector<std::string> keys;
   const auto find = [&](const std::string &key, const std::string &former, bool isBack) {
     const bool isNew = campaign.Record->StateOf(key) == TRecord::State::Unknown; // else a person has freed him
     if (isNew && !campaign.Reached.Has(key) && campaign.Reached.HasReceived(former) && !returned.HasPerhaps(former))
@@ -171,12 +168,10 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
 }
 
 std::vector<std::string> CampaignsWithMessage(const TSession &session) {
-  std::set<std::string> records;
-  for (const std::string &digest : {DigestOfMessage(session), FormerDigestOfMessage(session)})
-    for (std::string &id : RecordsWithMessage(session.Folders.Campaigns, digest)) records.insert(std::move(id));
+  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, DigestsOfMessage(session));
   std::vector<std::string> names;
   for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
-    if (records.contains(folder.RecordId)) names.push_back(folder.Name);
+    if (std::ranges::find(records, folder.RecordId) != records.end()) names.push_back(folder.Name);
   if (names.size() > 1) std::erase(names, session.Campaign.Name()); // whose own send was stopped before anybody got it
   return names;
 }

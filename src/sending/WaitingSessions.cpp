@@ -28,7 +28,7 @@ void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &p
     return;
   }
   const std::string text = LocFormat("qsWaitingSessionLost", DateAndTimeInWords(planned));
-  const std::string message = DigestOfMessage(session_);
+  const std::string message = DigestOfPlan(session_);
   if (planned <= TDateTime::Now()) return session_.Ask.Tell(text, Picture::Stopped);
   if (AskAct(session_.Ask, {.text = text + "||" + Loc("qsWaitingSessionLostQuestion"),
                             .caption = Loc("qsDialogCaptionAttention"),
@@ -90,7 +90,7 @@ void TWaitingSessions::LookAtCampaign() {
   const auto isBusy = [this](AppFlag flag) { return session_.Flags.GetAppFlag(flag); };
   if (isAsking_ || isBusy(AppFlag::Sending) || isBusy(AppFlag::Loading) || routing_.Waiting().empty()) return;
   const QScopedValueRollback asking(isAsking_, true);
-  const std::string message = DigestOfMessage(session_);
+  const std::string message = DigestOfPlan(session_);
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
   const std::vector<std::string> unreached = FindMissing();
   for (const TDelayedRoutingID &waiting : sessions) {
@@ -154,7 +154,7 @@ std::vector<std::string> TWaitingSessions::FindMissing() const {
 }
 
 bool TWaitingSessions::MaySend(TDateTime scheduled) {
-  const std::string message = DigestOfMessage(session_);
+  const std::string message = DigestOfPlan(session_);
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
   for (const TDelayedRoutingID &waiting : sessions) {
     const int count = IsRoutingId(waiting.Id) ? CountTwice(waiting.Id) : 0;

@@ -18,6 +18,7 @@
 #include "message/ReferenceFiles.h"
 #include "online/LocalServers.h"
 #include "publishing/WebCopyUpload.h"
+#include "recipients/ListRefresh.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
@@ -368,6 +369,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       return false;
     if (const std::string copies = ConflictCopies(folder); !isNew && !copies.empty())
       w_.Ask.Tell(LocFormat("qsCampaignConflictCopies", copies), Picture::Information);
+    if (!isNew && !isGiven && w_.Folders.IsInCampaignFolder(folder))
+      NoteBeside(w_, [&] { TakeBackMessage(folder, w_.Folders.ApplicationData(), w_.Folders.Blacklists); });
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -721,6 +724,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
         document.Id = id;
         (document.Reached = people).Restore(document.Recipients);
       } else {
+        ForgetFormerKeys(document.Recipients, document.Renewed);
         TSenders(w_).GiveBlacklists(document.Content.HeaderInfos.FromMail, document.Preferences);
       }
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();

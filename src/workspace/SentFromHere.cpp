@@ -9,7 +9,9 @@
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "recipients/Placeholders.h"
+#include "reports/LinkCounters.h"
 #include "reports/ResultsMerge.h"
+#include "reports/SentMessages.h"
 #include "sending/DoubtfulPeople.h"
 #include "session/CampaignFolders.h"
 #include "shared/Acts.h"
@@ -140,6 +142,24 @@ void EnterPresentMessages(const std::string &campaignsFolder, const std::string 
   }
   ForcePath(campaignsFolder + RecordsFolder);
   WriteFile(beginning, "");
+}
+
+void TakeBackMessage(const std::string &campaignFolder, const std::string &ownData, const std::string &blacklists) {
+  const std::string path = campaignFolder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(path);
+  for (const char *known : {"IDCMP", "FormerIDs", "CopiedIDs"})
+    if (!settings.ReadString("Tracking", known).empty()) return;
+  if (settings.ReadInteger("Tracking", "Letter") != 0) return; // a person has given the message up
+  std::vector<std::string> letters = NotesOf(campaignFolder, campaignFolder, ownData);
+  std::erase_if(letters, [](const std::string &letter) { return letter.empty() || letter.find(':') != letter.npos; });
+  if (letters.empty() || GoneOf(campaignFolder, campaignFolder, ownData).Notes > 0) return;
+  if (MessagesOfOthers(FolderAbove(campaignFolder), campaignFolder).contains(letters.back())) return; // it is a copy
+  const TLinkCounters links(TIni::FromFile(campaignFolder + CampaignFile::Included));
+  const auto own = ReadFormerMessages(AddFormerMessage("", letters.back(), links.Items()));
+  const std::optional<TFormerMessage> sent = FindSentMessage(letters.back(), blacklists);
+  if (sent && sent->Unsubscribing != (own.empty() ? std::vector<int32_t>() : own[0].Unsubscribing)) return;
+  settings.WriteString("Tracking", "IDCMP", letters.back());
+  settings.SaveTo(path);
 }
 
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) {

@@ -27,6 +27,9 @@ bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownDa
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// Does so for all campaigns of the folder, unless it was done. The folder's file ".sent/begun" tells.
 void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData);
+/// A folder from before the campaign was sent came back, from a backup, say: the record knows the message by which its results go
+/// on arriving. Not when other links unsubscribe in it: whoever clicks there is listed. Throws ETovarelle.
+void TakeBackMessage(const std::string &campaignFolder, const std::string &ownData, const std::string &blacklists);
 /// The folder or archive lay there before the record began, which it hasn't yet.
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder);
 /// The record doesn't know the message by which the campaign would fetch results or block people: it is somebody else's, or its

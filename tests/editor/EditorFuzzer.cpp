@@ -2,7 +2,7 @@
 #include "editor/FreshHtml.h"
 #include "editor/PastedHtml.h"
 #include "editor/SourceMap.h"
-#include "editor/TextVersion.h"
+#include "message/TextOfHtml.h"
 #include <cstdlib>
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {

@@ -411,8 +411,11 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
       {"{ref_open}{Email}{ref_close}", "ref.example", ""},
       {"{* open}{Email}{* close}", "variable.example", ""},
       {"<img src='https://www.valbelle.example/a.gif'>", "", ""},
+      {"<img src='file:///home/me/a.gif'><p style='background:url(file:///home/me/b.gif)'>x</p>", "", ""},
       {"<style>.a{background:url(https://sheet.example/a.gif)}</style><p class='{Email}'>x</p>", "sheet.example", ""},
       {"<p>To unsubscribe, <a href='https://m.example/x'>click here</a>.</p>", "", "m.example"},
+      {"<p>You can <a href='https://m.example'>unsubscribe</a> at any time.</p>", "", "m.example"},
+      {"<p>You can <a href='https://valbelle.example'>unsubscribe</a> at any time.</p>", "", ""},
       {"<p>Abmelden:</p><p><a href='https://m.example/x'>hier</a></p>", "", "m.example"},
       {"<p><a href='https://m.example/x'>Our partner</a></p>", "", ""},
       {"<a href='mailto:spy%40m.example?subject=Unsubscribe'>no</a>", "", "spy@m.example"},
@@ -538,6 +541,7 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
     own.Blacklists.emplace_back("No to north.dbe");
   });
   session.Campaign.Content.SetSource("<img src='http://north.example/%C3%9Cber%20uns/1/logo.png'>");
+  session.Campaign.Content.SetAllEmbedded(false);
   const auto send = [&](const std::string &sender) {
     session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
     const TChecklist list(session, recipients, true, {});

@@ -337,6 +337,10 @@ bool TImgInsertForm::ResizesFile() const {
   return isSized && ui_->UserSizeCheckBox->isChecked() && picture_.Size.Pixels() != look_->Info.Size;
 }
 
+bool TImgInsertForm::KeepsFile() const {
+  return ui_->cbResizeImageFile->isEnabled() && !ui_->cbResizeImageFile->isChecked();
+}
+
 void TImgInsertForm::accept() {
   if (isWorking_) return QApplication::beep();
   if (!hasProperties_) return TTradForm::accept();

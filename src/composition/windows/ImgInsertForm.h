@@ -28,6 +28,9 @@ public:
   void HideProperties();
   const TPictureProperties &Picture() const { return picture_; }
 
+  /// Its file is to stay as large as it is.
+  bool KeepsFile() const;
+
 private:
   /// What is seen of a file, read in the background.
   struct TLook {

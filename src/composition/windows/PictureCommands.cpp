@@ -139,7 +139,7 @@ void TPictureCommands::Insert() {
   std::string tag = "<img src=\"" + EscapeHtml(address) + "\"";
   for (const auto &[name, value] : form.Picture().Attributes()) tag += " " + name + "=\"" + EscapeHtml(value) + "\"";
   TheEditor().InsertHTML(tag + ">");
-  FitTaken({address}, form.Picture().Size.Pixels().width());
+  FitTaken({address}, form.Picture().Size.Pixels().width(), form.KeepsFile());
 }
 
 void TPictureCommands::Edit(const TEditorElement &picture) {
@@ -239,8 +239,8 @@ void TPictureCommands::ImageResize(int id, QSize size) {
 
 /// What comes by the clipboard or the mouse gets a size that a mail can hold, as if it had been inserted.
 /// `chosen`: the width that somebody has asked for.
-void TPictureCommands::FitTaken(const std::vector<std::string> &addresses, int chosen) {
-  TheEditor().FindElements("img", [this, addresses, chosen](const std::vector<TEditorElement> &pictures) {
+void TPictureCommands::FitTaken(const std::vector<std::string> &addresses, int chosen, bool keepsFile) {
+  TheEditor().FindElements("img", [this, addresses, chosen, keepsFile](const std::vector<TEditorElement> &pictures) {
     const int most = chosen ? chosen : room_; // by now the page has told it
     for (TEditorElement picture : pictures) {
       const QSize own = std::ranges::count(addresses, picture["src"]) ? SizeOf(picture["src"]) : QSize();
@@ -260,7 +260,7 @@ void TPictureCommands::FitTaken(const std::vector<std::string> &addresses, int c
       }
       if (isFluid) fitting["style"] = FluidPictureStyle(picture["style"], size.Pixels().width());
       if (!fitting.empty()) TheEditor().AddAttributes(picture.Id, fitting);
-      if (size.Pixels().width() <= own.width()) FitFile(picture, size.Pixels());
+      if (size.Pixels().width() <= own.width()) FitFile(picture, keepsFile ? own : size.Pixels());
     }
   });
 }

@@ -31,7 +31,7 @@ private:
   void Replace(const TEditorElement &picture, const std::string &source, bool keepsSize);
   void EditIncluded();
   void ImageResize(int id, QSize size);
-  void FitTaken(const std::vector<std::string> &addresses, int chosen = 0);
+  void FitTaken(const std::vector<std::string> &addresses, int chosen = 0, bool keepsFile = false);
   void FitFile(const TEditorElement &picture, QSize size);
   void KeepTakenOut();
   void RestoreTakenBack();

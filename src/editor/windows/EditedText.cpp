@@ -1,5 +1,4 @@
 #include "editor/windows/EditedText.h"
-#include "editor/TextVersion.h"
 #include "workspace/Workspace.h"
 
 std::string TMessageHtml::Get() const { return workspace_.Campaign.Content.GetSource(); }
@@ -8,7 +7,4 @@ void TMessageHtml::Touched() { workspace_.Campaign.SetDirty(true); }
 std::string TMessageHtml::Folder() const { return workspace_.Campaign.Folder; }
 
 std::string TMessageText::Get() const { return workspace_.Campaign.Content.GetText(); }
-void TMessageText::Set(const std::string &text) {
-  workspace_.Campaign.Content.SetText(text);
-  FitEuroSign(workspace_.Campaign.Content);
-}
+void TMessageText::Set(const std::string &text) { workspace_.Campaign.Content.SetText(text); }

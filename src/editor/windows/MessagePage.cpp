@@ -3,7 +3,6 @@
 #include "campaign/AnotherMessage.h"
 #include "contents/ConditionalContents.h"
 #include "editor/MissingObjects.h"
-#include "editor/TextVersion.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditCommands.h"
 #include "editor/windows/EditorCommands.h"
@@ -15,6 +14,7 @@
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "editor/windows/TrackingMenu.h"
+#include "message/TextOfHtml.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
 #include "shared/Acts.h"
@@ -409,7 +409,6 @@ void TMessagePage::Commit() {
 }
 
 void TMessagePage::ContentChanged(unsigned changes) {
-  if (changes & TMessageContent::CharsetChanged) FitEuroSign(Workspace().Campaign.Content);
   if (changes & TMessageContent::ByOthers) design_->ShowAnew(); // nobody takes back what others have written
   // Where a person is writing, only a change of the same part may move the caret, or take letters that aren't kept yet.
   const unsigned shown = View() == header_   ? TMessageContent::HeaderChanged

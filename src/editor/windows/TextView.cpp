@@ -1,6 +1,5 @@
 #include "editor/windows/TextView.h"
 #include "editor/RulesOfTexts.h"
-#include "editor/TextVersion.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
@@ -100,7 +99,7 @@ std::string TTextView::ChosenHtml() const { return HtmlToText(textCursor().selec
 
 void TTextView::ShowContent() {
   const std::string stored = text_->Get();
-  const QString text = WithoutEndlessLines(QString::fromStdString(Replace(WithEuroSign(stored, false), "\r\n", "\n")));
+  const QString text = WithoutEndlessLines(QString::fromStdString(Replace(stored, "\r\n", "\n")));
   if (text == toPlainText()) return;
   const QScopedValueRollback showing(isShowing_, true);
   setPlainText(text);

@@ -340,8 +340,11 @@ void TSPAM::OpenSession() {
   if (greeting.Code != 220) Refuse(AnswerTo::Connecting, greeting);
   Greet();
   SecureSession();
-  if (!setup_.Authentification || !knowsLogin_) return;
-  if (!setup_.UserName.empty()) return Authenticate();
+  if (!setup_.Authentification) return;
+  if (!setup_.UserName.empty() && knowsLogin_) return Authenticate();
+  if (!setup_.UserName.empty())
+    return CheckLoginIsPrivate(); // else a stranger in its place says so, and gets all messages
+  if (!knowsLogin_) return;
   // Nobody has named an account yet: a server that wants none is content.
   if (!Offers("AUTH")) return;
   CloseSession();

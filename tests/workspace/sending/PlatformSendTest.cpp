@@ -271,6 +271,26 @@ TEST_F(RestoredFolder, WhomItHasForgottenTheServiceRemembers) {
   EXPECT_THAT(server.Mails(), SizeIs(2 * people));
 }
 
+TEST_F(RestoredFolder, TheResultsOfOneCampaignGoOnArriving) {
+  campaign().Content.SetSource("<a href=\"https://shop.example/bye\">Unsubscribe</a>");
+  campaign().Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = true;
+    message.Links.UnsubscribeTrackedLink("https://shop.example/bye", true);
+  });
+  SendAfterBackup();
+  const std::string folder = Folder(), message = campaign().Preferences.Tracking.Id;
+  ASSERT_NE(message, "");
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(campaigns + "Other/"));
+  DelTree(folder);
+  CopyTree(backup + folder.substr(campaigns.size()), folder);
+  ASSERT_TRUE(workspace->Campaigns.Open(folder)) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(campaign().Preferences.Tracking.Id, message);
+  TrackingAndEmailsDBClear(campaign());
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.Open(folder));
+  EXPECT_EQ(campaign().Preferences.Tracking.Id, "") << "a person has given it up";
+}
+
 TEST_F(RestoredFolder, ACopyOfWhatItHasForgottenIsAskedAboutOnce) {
   SendAfterBackup();
   RestoreForColleague();
@@ -1094,15 +1114,18 @@ public:
     const std::lock_guard lock(mutex_);
     return lines_;
   }
+  std::atomic<bool> DiesAtEnd = false;
 
 private:
   void Serve(TScriptedServer::TConnection &connection) {
     connection.Write("220 Drovanta SMTP Relay\r\n");
+    isData_ = false;
     for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
       {
         const std::lock_guard lock(mutex_);
         lines_.push_back(line);
       }
+      if (line == ".\r\n" && DiesAtEnd) return;
       if (line.starts_with("DATA")) isData_ = true;
       else if (line == ".\r\n") isData_ = false;
       else if (isData_) continue;
@@ -1165,6 +1188,15 @@ TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
               AllOf(HasSubstr("Email\tName\tmd5\tmessageproof\tletterproof\r\n"), HasSubstr("a1@x.example\tN1\t")));
   EXPECT_THAT(SentFlags(), Each("1"));
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sent through the relay"));
+
+  campaign().Reached.RazSent(list(), false);
+  campaign().Content.SetText("New words");
+  relay.DiesAtEnd = true;
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // nobody has got it: they are to get it once more
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr("Nobody knows whether"), HasSubstr("a1@x.example"))));
+  EXPECT_THAT(SentFlags(), Each(""));
 
   campaign().Reached.RazSent(list(), false);
   campaign().References.Items = {{"offer", {{"a", "b", false, {{.Field = "Name", .Value = "N"}}}}}};

@@ -192,6 +192,11 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)))));
+  campaign().Content.Change([](TMessageRecords &message) { // a colleague answers
+    message.HeaderInfos.ReplyToMail = "service@shop.example";
+  });
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
   campaign().Content.SetText("New words");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
 }
