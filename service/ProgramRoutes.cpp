@@ -197,6 +197,7 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
     }
     if (fields.size() == 2 && fields[0] == "*") {
       int64_t last = converttoint(fields[1]);
+      if (store_.BeginsAnewAfter(last)) sessions_.AskForOpen(std::time(nullptr));
       const std::string people = store_.ReadWhoSaidNo(last);
       answer += fmt::format("*\t{}\r\n{}", last, people);
     }

@@ -322,6 +322,16 @@ void TStore::RiseAbove(const std::string &other) {
   ::RiseAbove(*database_, other);
 }
 
+bool TStore::BeginsAnewAfter(int64_t number) {
+  const std::lock_guard lock(databaseMutex_);
+  TStatement latest = database_->Prepare("SELECT max(lastHit, ifnull((SELECT max(number) FROM saidNo), 0)) FROM life");
+  latest.Run();
+  const bool isKnown = number <= latest.Number(0);
+  latest.Reset();
+  if (!isKnown) BeginNewLife(*database_, std::time(nullptr));
+  return !isKnown;
+}
+
 void TStore::NoteListener(const TListener &listener) {
   const std::lock_guard lock(databaseMutex_);
   ::NoteListener(*database_, listener, std::time(nullptr));

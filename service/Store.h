@@ -91,6 +91,9 @@ public:
   void TakeWhoSaidNo(std::span<const TSaidNo> people);
   TLife Life();
   void RiseAbove(const std::string &other);
+  /// A program has heard of a "no" with this number, which the service hasn't given to any yet: its machine or its data were put
+  /// back to an earlier day without a restore. It begins a new life. False when that isn't so.
+  bool BeginsAnewAfter(int64_t number);
   void NoteListener(const TListener &listener);
   void EndHold(const std::string &mark, const std::vector<std::string> &sessions, const TListener &listener);
   /// With its hits. False when the campaign had none.

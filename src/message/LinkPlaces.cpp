@@ -144,13 +144,17 @@ std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
 
 std::string WithMailsToUnsubscribe(std::string text,
                                    const std::function<std::string(const std::string &link)> &change) {
-  for (size_t at = text.find(Mail); at != text.npos; at = text.find(Mail, at + 1)) {
+  std::string changed;
+  size_t done = 0;
+  for (size_t at = text.find(Mail); at != text.npos; at = text.find(Mail, std::max(at + 1, done))) {
     size_t end = std::min(text.find_first_of(" \t\r\n\"'<>)", at), text.size());
     if (end < text.size() && text[end] == ')' && text.substr(at, end - at).find('(') != text.npos) ++end; // of a proof
-    if (const std::string link = text.substr(at, end - at); IsMailToUnsubscribe(link))
-      text.replace(at, link.size(), change(link));
+    const std::string link = text.substr(at, end - at);
+    if (!IsMailToUnsubscribe(link)) continue;
+    changed.append(text, done, at - done) += change(link);
+    done = end;
   }
-  return text;
+  return done == 0 ? text : changed.append(text, done);
 }
 
 bool IsAddressToUnsubscribe(std::string_view address) { return AddressBeforeUnsubscribing(address) != address; }

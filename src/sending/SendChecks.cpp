@@ -358,7 +358,10 @@ bool TSendChecks::MayLeaveFields() {
     names.push_back(likely.empty() ? field : LocFormat("qsSendLikelyField", field, likely));
   }
   if (fields.empty() || MaySend("qsSendFieldsWithoutColumn", names)) return true;
-  dialogs_->ShowPlace(PlaceOfField(order_.Message, fields[0]));
+  const SendPlace place = PlaceOfField(order_.Message, fields[0]);
+  dialogs_->ShowPlace(place);
+  const std::string &subject = session_.Campaign.Content.HeaderInfos.Subject;
+  if (place == SendPlace::Header && subject.find(fields[0]) != subject.npos) dialogs_->ShowField("EditObject");
   return false;
 }
 

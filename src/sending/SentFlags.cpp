@@ -128,8 +128,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, DigestsOfMessage(session));
-  if (!campaign.Record || std::ranges::find(records, campaign.Id) == records.end()) return {};
+  if (!campaign.Record) return {};
   const TReturnedMails returned(session, std::span(&campaign.Id, 1));
   struct TFormer {
     std::string Key;

@@ -10,6 +10,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -149,9 +150,19 @@ std::string Loc(std::string_view key, bool html, bool report) {
   return std::string(key);
 }
 
+/// Others than that of the interface are asked for links, of which a page may have thousands.
+static std::shared_ptr<TLocTable> OtherTable(const std::string &file) {
+  static std::mutex mutex;
+  static std::map<std::string, std::shared_ptr<TLocTable>> tables;
+  const std::lock_guard lock(mutex);
+  std::shared_ptr<TLocTable> &table = tables[file];
+  if (!table) table = ParseTable(ReadFileIfExists(file).value_or(""), false);
+  return table;
+}
+
 std::string LocIn(std::string_view language, std::string_view key) {
   if (language == InterfaceLanguage()) return Loc(key);
-  const auto table = ParseTable(ReadFileIfExists(TableOf(language)).value_or(""), false);
+  const auto table = OtherTable(TableOf(language));
   const auto text = table ? FindLocText(*table, key) : std::nullopt;
   return text ? WithLineBreaks(*text, "\r\n") : Loc(key);
 }

@@ -10,6 +10,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QShortcut>
 #include <QTextCharFormat>
 #include <QToolButton>
 
@@ -95,6 +96,9 @@ TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &h
   TradControls();
   connect(calendar_, &QCalendarWidget::selectionChanged, this, &TDateTimeForm::ShowChosen);
   connect(time_, &QComboBox::editTextChanged, this, &TDateTimeForm::ShowChosen);
+  for (const auto key : {Qt::Key_Return, Qt::Key_Enter}) // the calendar would keep them
+    new QShortcut(
+        key, calendar_, [this] { Button(Modal::Ok)->click(); }, Qt::WidgetWithChildrenShortcut);
   ShowChosen();
   calendar_->setFocus();
 }

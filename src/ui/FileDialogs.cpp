@@ -10,6 +10,7 @@
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QHeaderView>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QScreen>
 #include <QShortcut>
@@ -88,6 +89,8 @@ void FitFileList(QFileDialog &dialog) {
   enum TFileColumn { NameColumn, SizeColumn, KindColumn, DateColumn };
   const auto list = dialog.findChild<QTreeView *>("treeView");
   if (!list) return;
+  // It would put its own folder in the place of a whole path that somebody has typed.
+  if (const auto name = dialog.findChild<QLineEdit *>("fileNameEdit")) name->setCompleter(nullptr);
   // A slip of the mouse would move a folder into its neighbour, and two keys delete all campaigns for good.
   for (const char *name : {"qt_delete_action", "qt_rename_action"})
     if (const auto action = dialog.findChild<QAction *>(name)) action->setVisible(false);

@@ -532,6 +532,7 @@ bool TCampaigns::SaveCampaign() {
   }
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { RememberRules(campaign, stored, w_.Folders.Sub); });
+  w_.WriteRegisters(); // the next campaign begins with this sender, also after a power cut
   return true;
 }
 

@@ -70,7 +70,8 @@ TEST_F(HeaderFields, ACharsetThatLacksLettersAsks) {
   Content().SetSource("<p>5 €</p>");
   EXPECT_TRUE(fields.SelectCharset("iso-8859-1"));
   EXPECT_EQ(Content().GetSource(), "<p>5 &euro;</p>");
-  EXPECT_EQ(EncodeText(Content().GetText(), 28591), "caf\xE9 5 \x80"); // where Windows has it
+  const std::string sent = session.Snapshot(BuildPurpose::Send).Text;
+  EXPECT_EQ(EncodeText(sent, 28591), "caf\xE9 5 \x80"); // where Windows has it
   EXPECT_TRUE(fields.SelectCharset("UTF-8"));
   EXPECT_EQ(Content().GetText(), "café 5 €");
   Content().SetText("coffee");

@@ -9,6 +9,7 @@
 #include "service/Migrations.h"
 #include "service/SessionStore.h"
 #include "service/Store.h"
+#include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include "shared/TrackedAddress.h"
 #include "shared/Urls.h"
@@ -182,6 +183,33 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "");
     EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 2 : 3));
   }
+}
+
+/// The machine's provider rolls it back, and it starts by itself.
+TEST(Company, AServiceThatWasPutBackNoticesItByWhatProgramsHaveHeard) {
+  TServicePeer service;
+  const TTemporaryFolder snapshot;
+  Ask(service, "/qv/unsubscribed", "lists\tann\tAnn\r\n*\t0\r\n");
+  service.Kill();
+  CopyTree(service.Data(), snapshot.Path());
+  service.Start();
+  Ask(service, "/qv/told", "no\t" + std::to_string(std::time(nullptr)) + "\t" + RecipientKey(1) + "\t1-x\r\n");
+  const std::string heard = Ask(service, "/qv/unsubscribed", "*\t0\r\n");
+  const std::string number = heard.substr(0, heard.find('\r'));
+  const auto holds = [&](const std::string &request) {
+    Ask(service, "/qv/unsubscribed", request + "\r\n");
+    service.Kill();
+    const bool isHeld = TStore(service.Data()).Life().Holds;
+    service.Start();
+    return isHeld;
+  };
+  EXPECT_FALSE(holds(number));
+  service.Kill();
+  DelTree(service.Data());
+  CopyTree(snapshot.Path(), service.Data());
+  service.Start();
+  EXPECT_FALSE(holds("*\t0")) << "a program that has heard nothing";
+  EXPECT_TRUE(holds(number));
 }
 
 /// Whoever isn't known may know of a "no", too.

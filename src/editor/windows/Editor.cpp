@@ -235,8 +235,14 @@ void Editor::Load() {
   hears_ = false;
   stateText_.clear();
   TakeKeys();
+  emit LinkHovered(""); // the mouse was over one of the former page
   if (std::exchange(isLoading_, true)) {
     isReplaced_ = true;
+    constexpr int longest =
+        5'000; // ms for which a page without end, that nobody wants any more, keeps the next one waiting
+    QTimer::singleShot(longest, this, [this, document = document_] {
+      if (isLoading_ && document == document_) Restart();
+    });
     return;
   }
   page_->Filter()->Folders = ShowsPictures() ? Folders : std::vector<std::string>();

@@ -167,6 +167,17 @@ TEST_F(TEditorTest, WhatOnlyOutlookReadsGoesAlong) {
   }
 }
 
+/// Somebody was sent it, and opens his own newsletter now.
+TEST_F(TEditorTest, APageWithoutEndHoldsTheNextOneUpForSecondsOnly) {
+  std::string deep;
+  for (int i = 0; i < 300'000; ++i) deep += "<div>";
+  editor.SetSource(deep);
+  ASSERT_FALSE(WaitUntil([&] { return !editor.Busy(); }, 1000));
+  editor.SetSource("<p>next</p>");
+  EXPECT_TRUE(WaitUntil([&] { return !editor.Busy(); }, 20000));
+  EXPECT_THAT(Edited(), testing::HasSubstr("next"));
+}
+
 TEST_F(TEditorTest, WhoDeletesAllThatHeSeesLeavesNothing) {
   const std::string hidden = "<div style=\"display:none\">Preview</div>",
                     pixel = "<img src=\"x.gif\" width=1 height=1>";

@@ -1753,9 +1753,12 @@ TEST_F(SendSession, WhoHasItAtHisFormerAddressIsAskedAbout) {
   MakeList(3);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   workspace->Recipients.SetCell(list().Get(1), list().GetFieldByContent(ContentKind::Email), "moved@y.example");
-  ask.Answer(Modal::Cancel);
-  EXPECT_EQ(Send(), "");
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("moved@y.example"));
+  for (const char *words : {"Hello {Name}", "Hello again"}) { // the others don't get a corrected one either
+    campaign().Content.SetText(words);
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "");
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("moved@y.example"));
+  }
   workspace->Recipients.InsertLines(-1, {"new@y.example", {list().GetFieldByContent(ContentKind::Email)}});
   ask.Answer(Modal::Yes); // only to the new one
   EXPECT_EQ(Send(), "OK");
