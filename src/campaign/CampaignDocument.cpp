@@ -479,7 +479,7 @@ std::string TCampaignDocument::WholeHtml() const {
 
 void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_view newText) {
   Content.ReplaceEverywhere(oldText, newText);
-  References.RenameDatabaseFieldInAllRules(oldText, newText);
+  References.RenameDatabaseFieldInAllRules(oldText, newText, UsedTexts());
 }
 
 void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const {

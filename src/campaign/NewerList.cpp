@@ -1,5 +1,8 @@
 #include "campaign/NewerList.h"
+#include "campaign/RowAddress.h"
+#include "shared/Charsets.h"
 #include <algorithm>
+#include <unordered_map>
 
 namespace {
 
@@ -13,9 +16,36 @@ bool AreSameColumn(const TFieldDef &one, const TFieldDef &other) {
   return one.GetCaption() == other.GetCaption() && one.Content == other.Content && one.Type == other.Type;
 }
 
+/// In another program somebody has copied a row and written a new person over it, who hasn't got what the first one has.
+void FreeCopies(const TDataList &shown, TDataList &newer) {
+  const std::vector<TRow> copies = RowsWithForeignKeys(newer, true);
+  if (copies.empty()) return;
+  const int md5 = newer.GetFieldByContent(ContentKind::Md5), email = newer.GetFieldByContent(ContentKind::Email),
+            md5Before = shown.GetFieldByContent(ContentKind::Md5);
+  struct TCount {
+    int More = 0; // rows than before
+    bool IsHere = false;
+  };
+  std::unordered_map<std::string, TCount> people; // by keys
+  for (const TRow &row : copies) people[std::string(row.GetField(md5))];
+  for (const TRow row : newer.Rows())
+    if (const auto person = people.find(std::string(row.GetField(md5))); person != people.end()) {
+      ++person->second.More;
+      person->second.IsHere |= person->first == KeyOfAddress(row.GetField(email), newer);
+    }
+  for (const TRow row : shown.Rows())
+    if (const auto person = people.find(std::string(row.GetField(md5Before))); person != people.end())
+      --person->second.More;
+  for (auto row = copies.rbegin(); row != copies.rend(); ++row)
+    if (TCount &person = people[std::string(row->GetField(md5))]; person.IsHere && person.More-- > 0)
+      for (int field = 0; field < newer.GetfieldCount(); ++field)
+        if (newer.Fields()[field].IsOwn()) row->SetField(field, "");
+}
+
 } // namespace
 
 TNewerList::TNewerList(const TDataList &shown, TDataList newer) : shown_(shown), newer_(std::move(newer)) {
+  FreeCopies(shown_, newer_);
   const int md5 = shown_.GetFieldByContent(ContentKind::Md5), newerMd5 = newer_.GetFieldByContent(ContentKind::Md5);
   int same = 0; // most lists begin as they did
   for (; same < std::min(shown_.GetCount(), newer_.GetCount()); ++same)

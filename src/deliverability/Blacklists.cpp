@@ -524,18 +524,16 @@ bool TBlacklists::ShareWithColleagues() {
 void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   if (people.empty()) return;
   std::map<std::pair<std::string, std::string>, std::string>
-      latest;                   // addresses by both keys: of two words the last holds
-  TMovedPeople moved, mistyped; // who has received nothing there
+      latest; // addresses by both keys: of two words the last holds
+  TMovedPeople moved;
   for (const auto &[former, address] : people) {
     const std::string from = KeyOfPerson(former), to = KeyOfPerson(address);
     latest.erase({to, from});
     latest[{from, to}] = address;
-    if (IsEmail(former) && IsMistyped(former, address)) mistyped.emplace(from, address);
   }
   for (const auto &[keys, address] : latest) moved.emplace(keys.first, address);
   try {
     ::KeepMoved(Pool.Folder(), moved);
-    KeepAtBoth(Pool.Folder(), mistyped);
     FindBlockedBefore(Pool.Folder(), Pool.Selection());
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);

@@ -47,7 +47,7 @@ struct TLeaving {
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
 /// the same mail, isn't named again.
-void AddDoubtful(const std::string &folder, const std::vector<std::string> &lists,
+void AddDoubtful(const std::string &folder, const std::vector<std::string> &lists, const std::string &to,
                  const std::vector<TLeaving::TPerson> &people) {
   if (people.empty()) return;
   std::vector<TRowlists> blocked(lists.size());
@@ -64,6 +64,7 @@ void AddDoubtful(const std::string &folder, const std::vector<std::string> &list
         return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
       };
       if (std::ranges::any_of(unsettled, isSame)) continue;
+      person.To = to;
       for (size_t i = 0; i < lists.size(); ++i) {
         person.List = lists[i];
         if (!blocked[i].IsInBlackList(person.Who) && !removals[i].IsFreedSince(person.Who, receivedAt))
@@ -89,8 +90,8 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
       results.Unsubscribed.insert(added.begin(), added.end());
       saidNo.insert(writers.begin(), writers.end());
     }
-    KeepSaidNoTo(folder, to, saidNo);
-    AddDoubtful(folder, lists, people.Doubtful);
+    KeepSaidNoTo(folder, PlaceOfCompany(to), saidNo);
+    AddDoubtful(folder, lists, to, people.Doubtful);
   }
 }
 

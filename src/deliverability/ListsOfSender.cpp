@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/StoredText.h"
+#include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/ListChange.h"
 #include "shared/Charsets.h"
 #include "shared/EachAtOnce.h"
@@ -49,8 +50,9 @@ std::vector<std::string> ListsOfSender(const std::string &address, const std::st
   std::vector<TSender> senders(folders.size());
   EachAtOnce(folders.size(), threads, [&](size_t i) { senders[i] = SenderOf(folders[i]); });
 
-  std::set<std::string> own, ofOthers;
   const std::string company = CompanyOf(address);
+  std::set<std::string> own,
+      ofOthers = ListsOfOtherCompanies(blacklistsFolder, company); // their campaigns may be archived
   for (const TSender &sender : senders)
     if (!sender.Companies.empty())
       (sender.Companies.contains(company) ? own : ofOthers).insert(sender.Lists.begin(), sender.Lists.end());

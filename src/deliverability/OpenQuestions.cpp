@@ -1,5 +1,6 @@
 #include "deliverability/OpenQuestions.h"
 #include "base/Files.h"
+#include "deliverability/ListsOfSender.h"
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
@@ -85,11 +86,16 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
                                          .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
                                          .enterLeaves = claim == TClaim::Told}); // somebody has to read it
   if (!act) return false;
+  std::map<std::string, std::set<std::string>> clicks; // by the messages that people perhaps clicked in
   ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
     const bool isAsked = person.Claim == claim && people.contains(person.Who);
+    if (isAsked && claim == TClaim::Doubtful) clicks[person.Message].insert(person.Who);
     return isAsked ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
   });
-  if (act == "qsUnsubscribeDoubtsBlock") BlockHere(people);
+  if (act != "qsUnsubscribeDoubtsBlock") return true;
+  for (const auto &[message, readers] : clicks)
+    if (!message.empty()) KeepSaidNoTo(folder_, message, readers);
+  if (claim != TClaim::Doubtful) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, people);
   return true;
 }
 
@@ -111,14 +117,13 @@ TUnsettledPeople TOpenQuestions::WritersToRead() {
 }
 
 /// Their lists are those that the company had when their mails were read. It may have others by now, and more later.
-void TOpenQuestions::BlockHere(const std::set<std::string> &people) const {
-  TEntrySet blocked;
-  for (const std::string &address : BlockedAddresses(folder_, pool_.Selection())) blocked.Add(address);
-  std::vector<std::string> others(people.begin(), people.end());
-  std::erase_if(others, [&](const std::string &who) { return !IsEmail(who) || blocked.Has(who); });
-  for (const std::string &list : ListsForNo(folder_, pool_.Selection()))
-    if (!others.empty()) AddToBlacklist(list, others);
-  KeepSaidNoTo(folder_, session_.Campaign.Content.HeaderInfos.FromMail, people);
+/// `company`: an address of it.
+void TOpenQuestions::BlockFor(const std::string &company, const std::set<std::string> &people) const {
+  std::vector<std::string> addresses(people.begin(), people.end());
+  std::erase_if(addresses, [](const std::string &who) { return !IsEmail(who); });
+  for (const std::string &list : ListsOfSender(company, folder_, session_.Folders.Campaigns))
+    if (!addresses.empty()) AddToBlacklist(folder_ + list, addresses);
+  KeepSaidNoTo(folder_, PlaceOfCompany(company), people);
 }
 
 /// One wants no more and the next one fewer candles: each is read, and answered by himself.
@@ -131,12 +136,16 @@ bool TOpenQuestions::SettleMails() {
                           .act = "qsWishesBlock",
                           .none = "qsWishesBlockNobody"};
   std::map<TMail, size_t> rows;
-  for (const TUnsettledPerson &person : WritersToRead())
+  std::map<TMail, std::string> companies;
+  const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;
+  for (const TUnsettledPerson &person : WritersToRead()) {
+    companies[{person.Who, person.Message}] = person.To.empty() ? sender : person.To;
     if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
       question.rows.push_back({.name = person.Who,
                                .remark = RemarkAbout(person),
                                .text = person.Words,
                                .ticked = person.Claim == TClaim::Answered && RefusesMessages(person.Words)});
+  }
   if (rows.empty()) return true;
   const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
   if (!ticks) return false;
@@ -144,10 +153,10 @@ bool TOpenQuestions::SettleMails() {
     const auto row = IsByMail(person.Claim) ? rows.find({person.Who, person.Message}) : rows.end();
     return row == rows.end() ? std::nullopt : std::optional<bool>(ticks->at(row->second));
   });
-  std::set<std::string> leaving;
+  std::map<std::string, std::set<std::string>> leaving; // by companies
   for (const auto &[mail, row] : rows)
-    if (ticks->at(row)) leaving.insert(mail.first);
-  BlockHere(leaving);
+    if (ticks->at(row)) leaving[companies[mail]].insert(mail.first);
+  for (const auto &[company, people] : leaving) BlockFor(company, people);
   return true;
 }
 

@@ -28,7 +28,7 @@ private:
   const TPeople &People();
   bool IsRecipient(const std::string &who);
   bool SettleMails();
-  void BlockHere(const std::set<std::string> &people) const;
+  void BlockFor(const std::string &company, const std::set<std::string> &people) const;
   TUnsettledPeople WritersToRead();
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   TOtherPeople Elsewhere(TClaim claim);

@@ -161,7 +161,8 @@ std::string TReferences::WithFormerNames(std::string text) const {
   return text;
 }
 
-void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption) {
+void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption,
+                                                const std::vector<const TReference *> &shown) {
   const auto bare = [](std::string_view text) {
     return text.size() > 1 && text[0] == '{' ? text.substr(1, text.size() - 2) : text;
   };
@@ -169,10 +170,10 @@ void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std
   newCaption = bare(newCaption);
   if (oldCaption.empty() || newCaption.empty()) return;
   Renamed.emplace_back(oldCaption, newCaption);
-  // Campaigns share the texts: those without rules here are the matter of others.
   for (auto &reference : Items)
     for (auto &content : reference.Contents) {
-      if (!content.Rules.empty()) content.Text = RenameField(content.Text, oldCaption, newCaption, true);
+      if (std::ranges::find(shown, &reference) != shown.end())
+        content.Text = RenameField(content.Text, oldCaption, newCaption, true);
       for (auto &rule : content.Rules)
         if (EqualNoCase(rule.Field, oldCaption)) rule.Field = newCaption;
     }

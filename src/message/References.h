@@ -85,8 +85,10 @@ public:
   bool UpdateContentName(std::string_view reference, std::string_view oldName, std::string_view newName);
 
   void ClearAllRules();
-  /// Carries a renamed column along. Both texts may stand in braces.
-  void RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption);
+  /// Carries a renamed column along, in the words of the texts that the message shows: campaigns share them. Both captions may
+  /// stand in braces.
+  void RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption,
+                                     const std::vector<const TReference *> &shown);
   bool operator==(const TReferences &) const = default;
 };
 

@@ -195,7 +195,7 @@ static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDa
   std::vector<std::string> people;
   for (const TRow &row : reached)
     if (const auto other = there.find(LowerText(row.GetField(email)));
-        other != there.end() && HaveOtherNames(row, other->second) &&
+        other != there.end() && MayBeOthers(row, other->second) &&
         row.GetField(md5) == KeyOfAddress(row.GetField(email), list)) // else he has got it at his former address
       people.emplace_back(row.GetField(email));
   return people;

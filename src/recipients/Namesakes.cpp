@@ -210,17 +210,23 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
   return found;
 }
 
+static std::vector<std::string> NamesOfRow(const TRow &row) {
+  std::vector<std::string_view> names;
+  for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
+    if (const int field = row.Table().GetFieldByContent(kind); field >= 0) names.push_back(row.GetField(field));
+  return NameWords(names);
+}
+
 bool HaveOtherNames(const TRow &one, const TRow &other) {
-  const auto wordsOf = [](const TRow &row) {
-    std::vector<std::string_view> names;
-    for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-      if (const int field = row.Table().GetFieldByContent(kind); field >= 0) names.push_back(row.GetField(field));
-    return NameWords(names);
-  };
-  const std::vector<std::string> names = wordsOf(one), others = wordsOf(other);
+  const std::vector<std::string> names = NamesOfRow(one), others = NamesOfRow(other);
   std::vector<std::string> common;
   std::ranges::set_intersection(names, others, std::back_inserter(common));
   return !names.empty() && !others.empty() && common.empty();
+}
+
+bool MayBeOthers(const TRow &one, const TRow &other) {
+  const std::vector<std::string> names = NamesOfRow(one), others = NamesOfRow(other);
+  return !std::ranges::includes(names, others) && !std::ranges::includes(others, names);
 }
 
 std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people) {

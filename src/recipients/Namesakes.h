@@ -8,5 +8,7 @@
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
 /// Two people: somebody has the former address of another one.
 bool HaveOtherNames(const TRow &one, const TRow &other);
+/// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".
+bool MayBeOthers(const TRow &one, const TRow &other);
 /// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay.
 std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people);

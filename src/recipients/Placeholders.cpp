@@ -19,7 +19,7 @@ namespace {
 
 void ReplaceField(TCampaignDocument &campaign, const std::string &from, const std::string &to) {
   campaign.Content.ReplaceEverywhere("{" + from + "}", "{" + to + "}");
-  campaign.References.RenameDatabaseFieldInAllRules(from, to);
+  campaign.References.RenameDatabaseFieldInAllRules(from, to, campaign.UsedTexts());
   if (SameCaption(campaign.Preferences.Language.Column, from)) campaign.Preferences.Language.Column = to;
 }
 

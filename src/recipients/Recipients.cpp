@@ -314,9 +314,16 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
   std::vector<TMoved> people;
   if (moved_.empty()) return people;
   const int email = List().GetFieldByContent(ContentKind::Email);
+  std::unordered_set<std::string> staying; // a copy of their rows became somebody else's
+  for (const auto &[address, former] : moved_) staying.insert(LowerText(former));
+  std::unordered_set<std::string> present;
+  for (const TRow row : List().Rows())
+    if (std::string address = LowerText(row.GetField(email)); staying.contains(address))
+      present.insert(std::move(address));
   for (const TRow row : List().Rows())
     if (const auto moved = moved_.find(row.GetField(email)); moved != moved_.end() && IsEmail(moved->first)) {
-      people.push_back({.Former = moved->second, .Address = moved->first});
+      if (!present.contains(LowerText(moved->second)))
+        people.push_back({.Former = moved->second, .Address = moved->first});
       moved_.erase(moved); // others were taken back, and may be typed again
     }
   return people;

@@ -71,13 +71,14 @@ void TWaitingSessions::EndAtOnce() {
 }
 
 /// It may have been cancelled on the platform's page, or have left.
-bool TWaitingSessions::StillWaits(const TDelayedRoutingID &waiting) {
+bool TWaitingSessions::StillWaits(const TDelayedRoutingID &waiting, RoutingVerdict *answer) {
   const auto platform = routing_.Platform();
   if (!platform) return true;
   RoutingVerdict verdict = RoutingVerdict::NoAnswer;
   session_.Ask.RunWithProgress(Loc("qsWaitingSessionAsked"), true, [&](TProgress &progress) {
     verdict = platform->LeaveOut(waiting.Id, {}, progress.Stop());
   });
+  if (answer) *answer = verdict;
   if (verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held || verdict == RoutingVerdict::NoAnswer)
     return true;
   QTimer::singleShot(0, this, [this, id = waiting.Id, verdict] { // once the save has ended
@@ -191,8 +192,12 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, const TNext &n
   const TCampaign &campaign = session_.Campaign;
   if (campaign.Seen.AreTouched(campaign.Folder)) { // somebody wrote there while the question stood open
     answered_.clear();
-    return session_.Ask.Tell(LocFormat("qsWaitingSessionOther", DateAndTimeInWords(waiting.SendDate)),
-                             Picture::Stopped);
+    RoutingVerdict verdict = RoutingVerdict::NoAnswer; // he may have canceled it
+    const bool waits = StillWaits(waiting, &verdict);
+    return session_.Ask.Tell(
+        waits ? LocFormat("qsWaitingSessionOther", DateAndTimeInWords(waiting.SendDate))
+              : Loc(verdict == RoutingVerdict::Refused ? "qsNoLongerPlanned" : "qsWaitingSessionStays"),
+        Picture::Stopped);
   }
   RememberPlannedSend(session_.Settings, {campaign.Folder, waiting.SendDate, campaign.Preferences.CampaignId});
   routing_.Withdraw(waiting.Id, [=, this](RoutingVerdict verdict) {

@@ -41,7 +41,7 @@ signals:
 private:
   void LookAtCampaign();
   void LookAtPeople();
-  bool StillWaits(const TDelayedRoutingID &waiting);
+  bool StillWaits(const TDelayedRoutingID &waiting, RoutingVerdict *answer = nullptr);
   void Lost(TDateTime planned, const std::vector<std::string> &people);
   bool MayWithdraw(const TDelayedRoutingID &waiting, const std::vector<std::string> &missing) const;
   /// In lower case.

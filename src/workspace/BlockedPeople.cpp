@@ -33,6 +33,7 @@
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <set>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -279,13 +280,17 @@ void MindNewListsInPlanned(const TSession &session) {
   }
 }
 
-static bool HaveUsual(const std::vector<std::string> &lists) {
-  return std::ranges::any_of(lists, [](const std::string &name) { return EqualNoCase(name, ListName::DefaultEmails); });
-}
-
+/// Whatever lists the campaign minds: a company may get another one each year.
 static void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder, const std::string &sender,
-                                std::vector<std::string> people) {
+                                const std::vector<std::string> &minded, std::vector<std::string> people) {
   const std::string &lists = session.Folders.Blacklists;
+  std::unordered_map<std::string, std::vector<std::string>> said; // by keys, to which messages or companies
+  for (const std::string &line : ParseTokens(ReadFileIfExists(lists + BesideLists::SaidNo).value_or(""), "\r\n"))
+    if (const std::vector<std::string> fields = StringToList(line, '\t'); fields.size() == 3)
+      said[fields[1]].push_back(fields[2]);
+  const TAskedPeople asked(lists);
+  std::erase_if(people, [&](const std::string &address) { return !asked.Has(address); });
+  if (people.empty()) return;
   std::set<std::string> ofOthers; // a campaign that is archived by now may have been this company's
   for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
     const std::string place = PlaceOfCompany(SenderOf(session.Folders.Campaigns + other.Name + "/"));
@@ -294,32 +299,29 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
     ofOthers.insert(other.TrackingId);
     for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ofOthers.insert(former.Id);
   }
-  std::unordered_set<std::string> said, others; // to this company, and to others
-  for (const std::string &line : ParseTokens(ReadFileIfExists(lists + BesideLists::SaidNo).value_or(""), "\r\n"))
-    if (const std::vector<std::string> fields = StringToList(line, '\t'); fields.size() == 3)
-      (ofOthers.contains(fields[2]) ? others : said).insert(fields[1]);
-  const TAskedPeople asked(lists); // nobody may know any more to whom they have said it
-  const auto hasSaidNo = [&](const std::string &address) {
-    const std::string key = KeyOfPerson(address);
-    return said.contains(key) || (asked.Has(address) && !others.contains(key));
-  };
-  std::erase_if(people, [&](const std::string &address) { return !hasSaidNo(address); });
-  if (people.empty()) return;
-  const auto usual = Read(lists, {lists + ListName::DefaultEmails}); // some were taken off it since
-  std::erase_if(people, [&](const std::string &address) { return !usual->IsInBlackList(address); });
+  std::vector<std::string> all;
+  for (const std::string &name : ListsOfAddresses(lists)) all.push_back(lists + name);
+  const auto everywhere = Read(lists, all), usual = Read(lists, {lists + ListName::DefaultEmails}),
+             own = Read(lists, ListsForNo(lists, minded));
+  std::erase_if(people, [&](const std::string &address) {
+    if (own->IsInBlackList(address)) return true;
+    const auto places = said.find(KeyOfPerson(address));
+    if (places == said.end()) return !usual->IsInBlackList(address); // nobody knows any more to whom
+    const auto isOfOthers = [&](const std::string &place) { return ofOthers.contains(place); };
+    return std::ranges::all_of(places->second, isOfOthers) || !everywhere->IsInBlackList(address); // he was taken off
+  });
   if (!people.empty()) AddBlocked(campaignFolder, WithSender(BlockedElsewhereText(people), sender));
 }
 
 void MindWhoSaidNoBefore(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  if (!HaveUsual(campaign.Preferences.Blacklists))
-    MindWhoSaidNoBefore(session, campaign.Folder, Trim(campaign.Content.HeaderInfos.FromMail),
-                        AddressesIn(campaign.Recipients));
+  MindWhoSaidNoBefore(session, campaign.Folder, Trim(campaign.Content.HeaderInfos.FromMail),
+                      campaign.Preferences.Blacklists, AddressesIn(campaign.Recipients));
 }
 
 void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder) {
-  if (!HaveUsual(UnsubscribeRulesOf(campaignFolder).Blacklists))
-    MindWhoSaidNoBefore(session, campaignFolder, SenderOf(campaignFolder), RecipientsOf(campaignFolder));
+  MindWhoSaidNoBefore(session, campaignFolder, SenderOf(campaignFolder), UnsubscribeRulesOf(campaignFolder).Blacklists,
+                      RecipientsOf(campaignFolder));
 }
 
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {

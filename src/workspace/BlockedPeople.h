@@ -40,7 +40,7 @@ void MindLists(const std::string &campaignFolder, const std::vector<std::string>
 void MindNewLists(const TSession &session, const std::string &campaignFolder);
 /// The same for campaigns that wait at the platform.
 void MindNewListsInPlanned(const TSession &session);
-/// A company that has a list of its own may not mind the usual one, where those stand who have said no by its older messages: they
+/// A company that has a new list of its own may not mind those where people stand who have said no by its older messages: they
 /// stay out. For the open campaign; throws EFileError.
 void MindWhoSaidNoBefore(const TSession &session);
 /// The same for another one.

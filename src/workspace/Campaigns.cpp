@@ -760,11 +760,15 @@ static std::string WhatStillLeaves(const std::string &folder) {
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
-  const TActQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + WhatStillLeaves(folder),
-                              .caption = Loc("qsDeleteprojectCaption"),
-                              .acts = {"qsdestroy"},
-                              .destroys = true};
-  if (!AskAct(w_.Ask, question)) return true;
+  for (std::string leaving = WhatStillLeaves(folder), asked; leaving != asked;) { // a colleague may plan it meanwhile
+    asked = leaving;
+    if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + asked,
+                         .caption = Loc("qsDeleteprojectCaption"),
+                         .acts = {"qsdestroy"},
+                         .destroys = true}))
+      return true;
+    leaving = WhatStillLeaves(folder);
+  }
   const bool wasOpen = folder == w_.Campaign.Folder;
   if (wasOpen) w_.Campaign.LetGo();
   try {

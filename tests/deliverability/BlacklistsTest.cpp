@@ -526,6 +526,31 @@ TEST_F(Blacklists, WhomThePersonBlocksGetsNothingWhateverListsAreTicked) {
   EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("pia@x.example"));
 }
 
+/// The question comes before whatever is sent next.
+TEST_F(Blacklists, WhoAnswersACompanyIsBlockedForThatOne) {
+  session.Folders.Campaigns = disk / "campaigns/";
+  for (const std::string company : {"cedar", "dune"}) {
+    AddToBlacklist(folder + company + ".dbe", {"x@x.example"});
+    ForcePath(session.Folders.Campaigns + company);
+    WriteFile(session.Folders.Campaigns + company + "/Preferences.ini", "[Blacklists]\r\n0=" + company + ".dbe\r\n");
+    WriteFile(session.Folders.Campaigns + company + "/Header.ini", "[From]\r\nEmail=post@" + company + ".example\r\n");
+  }
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    people.push_back({.Who = "ivan@x.example",
+                      .List = ListName::DefaultEmails,
+                      .Claim = TClaim::Answered,
+                      .Message = "ivan@x.example 1",
+                      .Words = "No more, please",
+                      .To = "answers@cedar.example"});
+  });
+  Open("[Blacklists]\r\n0=dune.dbe\r\n");
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "post@dune.example"; });
+  recipients.ImportText("Email\nivan@x.example\n");
+  ask.AnswerTicks(std::vector{true});
+  EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("ivan@x.example"));
+  EXPECT_THAT(ReadFile(folder + "cedar.dbe"), HasSubstr("ivan@x.example"));
+}
+
 /// Somebody learns his new address and types it, letter by letter or at once.
 TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
   Open();

@@ -106,7 +106,11 @@ TEST(References, NamesStayUnique) {
   EXPECT_TRUE(references.AddContentReference("Offer", "A", "text", false));
   references.Items[0].Contents[0].Rules = {{true, "Ville", SeekKind::Equal, "x"},
                                            {false, "Pays", SeekKind::Equal, "y"}};
-  references.RenameDatabaseFieldInAllRules("{VILLE}", "{Town}");
+  references.Items[0].Contents[0].Text = "in {Ville}";
+  references.RenameDatabaseFieldInAllRules("{VILLE}", "{Town}", {});
+  EXPECT_EQ(references.Items[0].Contents[0].Text, "in {Ville}") << "other campaigns show it";
+  references.RenameDatabaseFieldInAllRules("{VILLE}", "{Town}", {&references.Items[0]});
+  EXPECT_EQ(references.Items[0].Contents[0].Text, "in {Town}");
   references.Items[0].Contents[0].MoveUpRule(1);
   const auto &rules = references.Items[0].Contents[0].Rules;
   EXPECT_EQ(rules[0].Field, "Pays");

@@ -432,12 +432,14 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
 TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
   const std::string &lists = workspace->Folders.Blacklists;
   AddToBlacklist(lists + ListName::DefaultEmails, {"b@x.example"});
+  AddToBlacklist(lists + "Beta 2026.dbe", {"d@x.example"});
   MakeCampaign("Alpha", "News");
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@alpha.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   MakeCampaign("Beta", "Sale");
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Blacklists = {"Own.dbe"}; });
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\nd@x.example\n"), 3);
   const struct {
     const char *What, *Who, *To;
     bool IsOut;
@@ -446,6 +448,7 @@ TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
                {"by a link", "b@x.example", "old", true},
                {"by mail to another company", "b@x.example", "to:alpha.example", false},
                {"by mail", "b@x.example", "to:beta.example", true},
+               {"as another list of the company had him", "d@x.example", "to:beta.example", true, "d@x.example"},
                {"by mail to an office that nobody writes from", "b@x.example", "to:office.example", true},
                {"nobody knows to whom", "c@x.example", "to:alpha.example", true}};
   for (const auto &[what, who, to, isOut, person] : cases) {

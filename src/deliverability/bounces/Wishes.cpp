@@ -51,7 +51,8 @@ const std::vector<TRegExpr> Wishes = [] {
       "(dem|der|ihrem|ihrer) ((e-?mail-?|mail|mailing-?|newsletter-?|adress)?(verteiler|liste))( aus)?",
       "((me|nous) (désinscrire|désabonner|retirer|supprimer|enlever|rayer)|"
       "(désinscrivez|désabonnez|retirez|supprimez|enlevez|rayez)-(moi|nous))"
-      "( de (votre|vos|cette|la) (listes?|newsletters?)( de diffusion| d'envoi)?)?",
+      "( de (votre|vos|cette|la) (listes?|newsletters?|lettres?|infolettres?|bulletins?)"
+      "( de diffusion| d'envoi| d'informations?)?)?",
       "((darme|denme|deme|dadme|dame) de baja|(elimínen|eliminen|bórren|borren|quíten|quiten)me)"
       "( (de|en) (su|sus|la|esta) (listas?|newsletters?)( de correo| de distribución)?)?"};
   return WholeSentences(wishes);

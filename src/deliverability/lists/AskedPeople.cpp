@@ -35,13 +35,13 @@ std::string PlaceOfCompany(std::string_view address) {
 
 bool IsPlaceOfCompany(std::string_view place) { return place.starts_with(companyMark); }
 
-void KeepSaidNoTo(const std::string &blacklistsFolder, std::string_view address, const std::set<std::string> &people) {
+void KeepSaidNoTo(const std::string &blacklistsFolder, const std::string &place, const std::set<std::string> &people) {
   if (people.empty()) return;
   WhileNoListChanges(blacklistsFolder, [&] {
     const std::string path = blacklistsFolder + BesideLists::SaidNo, before = ReadFileIfExists(path).value_or("");
     std::string added;
     for (const std::string &person : people) {
-      const std::string line = KeyOfPerson(person) + "\t" + PlaceOfCompany(address) + "\r\n";
+      const std::string line = KeyOfPerson(person) + "\t" + place + "\r\n";
       if (before.find(line) == before.npos) added += std::to_string(std::time(nullptr)) + "\t" + line;
     }
     if (!added.empty()) WriteFile(path, before + added);

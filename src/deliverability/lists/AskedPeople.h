@@ -24,7 +24,8 @@ private:
 std::vector<std::string> AskedPeople(const std::string &blacklistsFolder);
 void KeepAsked(const std::string &blacklistsFolder, const std::vector<std::string> &addresses);
 
-/// In the place of a message in "SaidNo.txt". `address`: that they have written to.
+/// In the place of a message. `address`: that they have written to.
 std::string PlaceOfCompany(std::string_view address);
 bool IsPlaceOfCompany(std::string_view place);
-void KeepSaidNoTo(const std::string &blacklistsFolder, std::string_view address, const std::set<std::string> &people);
+/// Into "SaidNo.txt". `place`: the message, or that of a company.
+void KeepSaidNoTo(const std::string &blacklistsFolder, const std::string &place, const std::set<std::string> &people);

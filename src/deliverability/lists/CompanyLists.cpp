@@ -46,6 +46,15 @@ std::vector<std::string> ListsOfCompany(const std::string &blacklistsFolder, std
   return lists;
 }
 
+std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company) {
+  std::set<std::string> lists;
+  for (const std::string &line : Read(blacklistsFolder))
+    if (const size_t tab = line.find('\t'); tab != line.npos && !EqualNoCase(line.substr(0, tab), company))
+      lists.insert(LowerText(line.substr(tab + 1)));
+  for (const std::string &own : ListsOfCompany(blacklistsFolder, company)) lists.erase(LowerText(own));
+  return lists;
+}
+
 void KeepListsOfCompany(const std::string &blacklistsFolder, const std::string &company,
                         const std::vector<std::string> &come, const std::vector<std::string> &gone) {
   Change(blacklistsFolder, [&](TLines &lines) {

@@ -1,12 +1,15 @@
 // Which blacklists a company minds beside those that everybody minds ("CompanyLists.txt" beside them). Whoever has said no to one
 // of its senders gets nothing from the others either, whichever of those who share the lists sends.
 #pragma once
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 /// Names of files. Nothing where they can't be read: then the lists can't either.
 std::vector<std::string> ListsOfCompany(const std::string &blacklistsFolder, std::string_view company);
+/// Those of all others, in small letters.
+std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company);
 /// Throws EFileError.
 void KeepListsOfCompany(const std::string &blacklistsFolder, const std::string &company,
                         const std::vector<std::string> &come, const std::vector<std::string> &gone = {});

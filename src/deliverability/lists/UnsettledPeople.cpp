@@ -57,7 +57,8 @@ TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder) {
                       .Claim = ClaimOf(fields.size() > 2 ? fields[2] : ""),
                       .Message = fields.size() > 3 ? fields[3] : "",
                       .Words = fields.size() > 4 ? fields[4] : "",
-                      .Reader = fields.size() > 5 ? fields[5] : ""});
+                      .Reader = fields.size() > 5 ? fields[5] : "",
+                      .To = fields.size() > 6 ? fields[6] : ""});
   }
   return people;
 }
@@ -70,11 +71,12 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
   change(people);
   if (people == before) return;
   std::string text;
-  for (const auto &[who, list, claim, message, words, reader] : people) {
+  for (const auto &[who, list, claim, message, words, reader, to] : people) {
     text += who + "\t" + list;
     if (claim != TClaim::Certain) ((text += "\t") += static_cast<char>(claim)) += "\t" + message;
-    if (!(words + reader).empty()) text += "\t" + words;
-    if (!reader.empty()) text += "\t" + reader;
+    if (!(words + reader + to).empty()) text += "\t" + words;
+    if (!(reader + to).empty()) text += "\t" + reader;
+    if (!to.empty()) text += "\t" + to;
     text += "\r\n";
   }
   if (text.empty()) DeleteFile(blacklistsFolder + fileName);

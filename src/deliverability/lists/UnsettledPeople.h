@@ -3,7 +3,7 @@
 //
 // "Unsubscribed.txt" of the blacklists folder, a line for each person and blacklist, with tabs between:
 //   address or key, name of the blacklist, a TClaim other than Certain, id of the message by which it was said, his words,
-//   to whom the message went that they answer
+//   to whom the message went that they answer, an address of the company that they answer
 //
 // Who is known by the key alone is blocked all the same, and gets into the blacklist when the address turns up.
 #pragma once
@@ -35,6 +35,7 @@ struct TUnsettledPerson {
   std::string Message = {};
   std::string Words = {};  // of a mail
   std::string Reader = {}; // of Perhaps: somebody else, to whom the answered message went
+  std::string To = {};     // of a mail: an address of the company that it answers
   bool operator==(const TUnsettledPerson &) const = default;
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
