@@ -1,9 +1,11 @@
 #include "message/CampaignVariables.h"
 #include "base/Paths.h"
 #include "message/MailDates.h"
+#include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_map>
 
 std::string CampaignVariable(SystemVariable variable, const TMessageSnapshot &campaign, const std::tm &clock) {
   const auto twoDigits = [](int number) { return (number < 10 ? "0" : "") + std::to_string(number); };
@@ -31,6 +33,8 @@ std::string CampaignVariable(SystemVariable variable, const TMessageSnapshot &ca
 }
 
 std::string FillVariables(std::string_view text, const TMessageSnapshot &campaign, const std::tm &clock) {
+  std::unordered_map<std::string, std::string_view> variables;
+  for (const auto &[name, value] : campaign.GlobalVariables) variables.try_emplace(LowerText(name), value);
   std::string filled;
   for (const std::string_view field : FieldsOf(text)) { // fields are views of the text
     if (field.size() < 2 || (field[0] != '$' && field[0] != '*')) continue;
@@ -38,10 +42,7 @@ std::string FillVariables(std::string_view text, const TMessageSnapshot &campaig
     const std::string_view name = TrimView(field.substr(1));
     filled += text.substr(0, at);
     if (field[0] == '$') filled += CampaignVariable(SystemVariableNamed(name), campaign, clock);
-    else if (const auto own = std::ranges::find_if(campaign.GlobalVariables,
-                                                   [&](const auto &known) { return EqualNoCase(known.first, name); });
-             own != campaign.GlobalVariables.end())
-      filled += own->second;
+    else if (const auto own = variables.find(LowerText(name)); own != variables.end()) filled += own->second;
     text.remove_prefix(at + field.size() + 2);
   }
   return filled.append(text);

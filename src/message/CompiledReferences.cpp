@@ -71,7 +71,10 @@ void FrameAsOne(TReference &reference) {
 
 TCompiledReferences::TCompiledReferences(const TReferences &references, const std::vector<std::string> &captions)
     : references_(references) {
+  std::unordered_map<std::string, int> columns;
+  for (size_t i = 0; i < captions.size(); ++i) columns.try_emplace(LowerText(captions[i]), static_cast<int>(i));
   for (TReference &reference : references_.Items) {
+    if (!reference.Name.empty()) ids_.try_emplace(LowerText(reference.ID()), static_cast<int>(contents_.size()));
     FrameAsOne(reference);
     auto &contents = contents_.emplace_back();
     for (const auto &content : reference.Contents) {
@@ -82,9 +85,8 @@ TCompiledReferences::TCompiledReferences(const TReferences &references, const st
         ready.valid = !rule.Field.empty();
         ready.conjunct = rule.And;
         ready.kind = rule.Kind;
-        const auto column = std::find_if(captions.begin(), captions.end(),
-                                         [&](const auto &caption) { return EqualNoCase(caption, rule.Field); });
-        if (column != captions.end()) ready.column = static_cast<int>(column - captions.begin());
+        if (const auto column = columns.find(LowerText(rule.Field)); column != columns.end())
+          ready.column = column->second;
         if (rule.Kind == SeekKind::Pattern) {
           const std::string pattern(TrimView(rule.Value));
           bool lost = false;
@@ -106,8 +108,8 @@ TCompiledReferences::~TCompiledReferences() = default;
 TCompiledReferences::TCompiledReferences(TCompiledReferences &&) noexcept = default;
 
 int TCompiledReferences::IsRef(std::string_view id) const {
-  const auto *reference = references_.GetReferenceWithID(id);
-  return reference ? static_cast<int>(reference - references_.Items.data()) : -1;
+  const auto found = ids_.find(LowerText(id));
+  return found == ids_.end() ? -1 : found->second;
 }
 
 bool TCompiledReferences::Holds(const TRule &rule, std::string_view value) {

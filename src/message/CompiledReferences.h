@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 class TCompiledReferences {
@@ -31,4 +32,5 @@ private:
   static bool Holds(const TContent &content, const TFieldReader &field);
   TReferences references_;
   std::vector<std::vector<TContent>> contents_;
+  std::unordered_map<std::string, int> ids_; // in lower case
 };

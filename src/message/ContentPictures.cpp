@@ -2,7 +2,7 @@
 #include "message/HtmlReferences.h"
 #include "message/MergeFields.h"
 #include "shared/StoredPaths.h"
-#include <algorithm>
+#include <unordered_map>
 
 namespace {
 
@@ -23,15 +23,17 @@ std::vector<TContentPicture> ContentPictures(const TMessageSnapshot &campaign) {
     for (const std::string &address : PicturesIn(campaign.Signature->Html)) pictures.push_back({address, {}});
   if (!campaign.References) return pictures;
   const std::vector<TReference> &all = campaign.References->Items;
+  std::unordered_map<std::string, size_t> known;
+  for (size_t i = 0; i < pictures.size(); ++i) known.try_emplace(pictures[i].Address, i);
   std::vector<std::string_view> pages{campaign.Html};
   if (campaign.Signature) pages.emplace_back(campaign.Signature->Html);
   for (const TReference *reference : ReferencesIn(pages, *campaign.References))
     for (size_t i = 0; i < reference->Contents.size(); ++i)
       for (const std::string &address : PicturesIn(reference->Contents[i].Text)) {
         const std::pair place(int(reference - all.data()), int(i));
-        const auto known = std::ranges::find(pictures, address, &TContentPicture::Address);
-        if (known == pictures.end()) pictures.push_back({address, {place}});
-        else if (!known->ShownBy.empty()) known->ShownBy.push_back(place);
+        const auto [picture, isNew] = known.try_emplace(address, pictures.size());
+        if (isNew) pictures.push_back({address, {place}});
+        else if (auto &shownBy = pictures[picture->second].ShownBy; !shownBy.empty()) shownBy.push_back(place);
       }
   return pictures;
 }

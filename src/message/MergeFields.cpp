@@ -221,11 +221,7 @@ std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
 
 std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campaign) {
   // As TCompiledReferences finds them, by nothing but their captions.
-  const auto isGone = [&](const TRegle &rule) {
-    return rule.Field.empty() || std::ranges::none_of(campaign.Columns, [&](const TMessageColumn &column) {
-             return EqualNoCase(column.Caption, rule.Field);
-           });
-  };
+  const auto isGone = [&](const TRegle &rule) { return rule.Field.empty() || campaign.Columns.Named(rule.Field) < 0; };
   const auto isFaulty = [&](const TContenu &content) {
     return content.Rules.empty() || std::any_of(content.Rules.begin(), content.Rules.end(), isGone);
   };
@@ -235,10 +231,18 @@ std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campai
   return names;
 }
 
+TMessageColumns::TMessageColumns(std::vector<TMessageColumn> columns) : items_(std::move(columns)) {
+  for (size_t i = 0; i < items_.size(); ++i) byName_.try_emplace(LowerText(items_[i].Caption), static_cast<int>(i));
+}
+
+int TMessageColumns::Named(std::string_view caption) const {
+  const auto found = byName_.find(LowerText(caption));
+  return found == byName_.end() ? -1 : found->second;
+}
+
 int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption) {
   if (caption.empty()) return -1;
-  for (size_t i = 0; i < campaign.Columns.size(); ++i)
-    if (EqualNoCase(campaign.Columns[i].Caption, caption)) return static_cast<int>(i);
+  if (const int column = campaign.Columns.Named(caption); column >= 0) return column;
   return TDataContents::FromHeader(caption) == ContentKind::Email ? ColumnOfContent(campaign, ContentKind::Email) : -1;
 }
 

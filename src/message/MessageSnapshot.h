@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -48,6 +49,23 @@ struct TMessageColumn {
   ContentKind Content = ContentKind::None;
 };
 
+/// Those of the list, found by name at once: a stranger's may have tens of thousands, and his page as many fields.
+class TMessageColumns {
+public:
+  TMessageColumns(std::vector<TMessageColumn> columns = {});
+  TMessageColumns(std::initializer_list<TMessageColumn> columns) : TMessageColumns(std::vector(columns)) {}
+  auto begin() const { return items_.begin(); }
+  auto end() const { return items_.end(); }
+  size_t size() const { return items_.size(); }
+  const TMessageColumn &operator[](size_t index) const { return items_[index]; }
+  /// Without letter case; the first of several, -1 for none.
+  int Named(std::string_view caption) const;
+
+private:
+  std::vector<TMessageColumn> items_;
+  std::unordered_map<std::string, int> byName_;
+};
+
 struct TMessageSnapshot {
   // The message
   std::vector<std::pair<std::string, std::string>> HeaderLines; // name and value, in writing order
@@ -62,7 +80,7 @@ struct TMessageSnapshot {
   std::string WebCopyKey;                // by which it names people, so that nobody finds the copies of others
 
   // What depends on the recipient
-  std::vector<TMessageColumn> Columns;
+  TMessageColumns Columns;
   std::shared_ptr<const TReferences> References;
   std::vector<std::pair<std::string, std::string>> GlobalVariables;
   TAutoLanguage Language;

@@ -103,9 +103,8 @@ private:
     if (name.size() >= 2 && name[0] == '*') {
       const std::string_view variable = TrimView(std::string_view(name).substr(1));
       context_.Usage.GlobalVariables.emplace(variable);
-      for (const auto &[known, value] : context_.Campaign.GlobalVariables)
-        if (SameText(known, variable)) return Literal(value);
-      return {};
+      const auto known = context_.Variables.find(FoldText(variable));
+      return known == context_.Variables.end() ? std::string() : Literal(known->second);
     }
     if (const int reference = context_.References.IsRef(name); reference >= 0) return Reference(reference, name);
     const int column = ColumnNamed(context_.Campaign, name);

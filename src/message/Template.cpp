@@ -40,6 +40,12 @@ std::vector<std::string> CaptionsOf(const TMessageSnapshot &campaign) {
   return captions;
 }
 
+std::unordered_map<std::string, std::string_view> VariablesOf(const TMessageSnapshot &campaign) {
+  std::unordered_map<std::string, std::string_view> variables;
+  for (const auto &[name, value] : campaign.GlobalVariables) variables.try_emplace(FoldText(name), value);
+  return variables;
+}
+
 int CodePageOf(const TMessageSnapshot &campaign) {
   const int codePage = GetCodepageFromCharset(campaign.Charset);
   return codePage < 0 ? Utf8CodePage : codePage;
@@ -134,8 +140,8 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
 
 TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHiddenReferences)
     : Campaign(campaign), KeepHiddenReferences(keepHiddenReferences),
-      References(ReferencesOf(campaign), CaptionsOf(campaign)), CodePage(CodePageOf(campaign)),
-      EmailColumn(ColumnOfContent(campaign, ContentKind::Email)),
+      References(ReferencesOf(campaign), CaptionsOf(campaign)), Variables(VariablesOf(campaign)),
+      CodePage(CodePageOf(campaign)), EmailColumn(ColumnOfContent(campaign, ContentKind::Email)),
       Md5Column(ColumnOfContent(campaign, ContentKind::Md5)),
       LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)), HostName(HostNameFor(campaign)) {}
 
@@ -316,8 +322,8 @@ struct TTemplate::TCompiler {
 
   void GlobalVariable(std::string_view name, FieldPlace place) {
     context.Usage.GlobalVariables.emplace(name);
-    for (const auto &[known, value] : context.Campaign.GlobalVariables)
-      if (SameText(known, name)) return Literal(place == FieldPlace::Text ? value : context.InLink(value, place, form));
+    if (const auto known = context.Variables.find(FoldText(name)); known != context.Variables.end())
+      Literal(place == FieldPlace::Text ? known->second : context.InLink(known->second, place, form));
   }
 
   /// `place`: where the text itself stands.

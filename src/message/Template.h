@@ -14,6 +14,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 /// One recipient as a build sees him.
@@ -54,6 +55,7 @@ public:
   const TMessageSnapshot &Campaign;
   const bool KeepHiddenReferences; // "{ref_...}" stays when none of its contents is shown
   const TCompiledReferences References;
+  const std::unordered_map<std::string, std::string_view> Variables; // of the campaign, by their folded names
   const int CodePage;
   const int EmailColumn, Md5Column, LanguageColumn;
   const std::string HostName;

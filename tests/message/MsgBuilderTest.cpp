@@ -26,15 +26,19 @@ std::string TemporaryFile(const std::string &name, std::string_view content) {
   return path;
 }
 
+TMessageColumns ColumnsWith(const std::string &email) {
+  return {{email, ContentKind::Email},
+          {"Prénom", ContentKind::FirstName},
+          {"MD5", ContentKind::Md5},
+          {"Nom_0", ContentKind::LastName}};
+}
+
 TMessageSnapshot Campaign() {
   TMessageSnapshot campaign;
   campaign.HeaderLines = {
       {"From", "Boutique <shop@x.fr>"}, {"To", " <{Email}>"}, {"Subject", "Bonjour {Prénom}"}, {"Mime-Version", "1.0"}};
   campaign.Text = "Bonjour {Prénom}, {inconnu}\r\n";
-  campaign.Columns = {{"Email", ContentKind::Email},
-                      {"Prénom", ContentKind::FirstName},
-                      {"MD5", ContentKind::Md5},
-                      {"Nom_0", ContentKind::LastName}};
+  campaign.Columns = ColumnsWith("Email");
   return campaign;
 }
 
@@ -503,7 +507,7 @@ TEST(MsgBuilder, HeadersWithoutAValueAreLeftOut) {
 TEST(MsgBuilder, AListAndACharsetFromElsewhere) {
   auto campaign = Campaign();
   campaign.Charset = "x\"\r\nBcc: all@x.fr\r\nX: \"";
-  campaign.Columns[0].Caption = "Adresse";
+  campaign.Columns = ColumnsWith("Adresse");
   const std::string message = Build(campaign, Zoe);
   EXPECT_THAT(message, HasSubstr("To: zoe@x.fr\r\n"));
   EXPECT_THAT(message, HasSubstr("charset=\"UTF-8\"\r\n"));
@@ -620,7 +624,7 @@ TEST(MsgBuilder, BoundariesDiffer) {
 TEST(MsgBuilder, MergeTagsOfTheRoutingPlatform) {
   auto campaign = Campaign();
   campaign.Mode = SendMode::Routing;
-  campaign.Columns[0].Caption = "Adresse";
+  campaign.Columns = ColumnsWith("Adresse");
   campaign.References = std::make_shared<TReferences>(
       TReferences{{{"été", {{"Grand prix", "[{Nom_0}]", false, {}}, {"b", "{ref_été}!", false, {}}}}}});
   campaign.HeaderLines = {{"To", "{Prénom} <{Adresse}>"}, {"Subject", "[Promo] {Prénom}"}, {"X-Mailer", "x"}};
