@@ -390,7 +390,8 @@ std::string TMessageContent::CacheFile(std::string_view address) const {
 }
 
 std::vector<std::string> TMessageContent::MissingObjects() const {
-  const TObjectCache cache(CampaignFolder);
+  TObjectCache cache(CampaignFolder);
+  cache.ReadNames();
   std::vector<std::string> missing;
   for (const auto &address : objects_)
     if (KindOfReference(address) != ReferenceKind::LocalFile && !HaveSubstTokens(address) && !cache.Has(address) &&

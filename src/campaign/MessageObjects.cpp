@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "message/MergeFields.h"
+#include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -25,6 +26,8 @@ TMessageObject::TPreview TMessageObject::Preview() const {
 }
 
 std::vector<TMessageObject> MessageObjects(const TMessageContent &content) {
+  TObjectCache cache(content.CampaignFolder);
+  cache.ReadNames();
   std::vector<TMessageObject> objects;
   for (const std::string &address : content.ObjList()) {
     TMessageObject object;
@@ -39,7 +42,7 @@ std::vector<TMessageObject> MessageObjects(const TMessageContent &content) {
     } else {
       object.Name = ExternalFileName(address);
       object.Place = ExternalFilePath(address);
-      object.File = content.CacheFile(address);
+      object.File = cache.FileOf(address);
     }
     if (FileExists(object.File)) object.Bytes = FileSize(object.File);
     objects.push_back(std::move(object));

@@ -5,6 +5,7 @@
 #include "shared/Entities.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <map>
 
 std::string DecodeEntities(std::string_view text) {
   std::string out;
@@ -91,8 +92,25 @@ std::string OpeningTagOfValue(std::string_view tag, const std::string &name) {
 
 bool StandsAlone(std::string_view name) { return IsOneOf(name, {"br", "hr", "img"}); }
 
+/// Where elements of a name are closed for the last time: a value may have any number that never are.
+class TLastEnds {
+public:
+  explicit TLastEnds(std::string_view value) : value_(value) {
+    std::ranges::transform(value_, value_.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+  }
+  bool IsBehind(size_t at, const std::string &name) {
+    const auto [end, isNew] = ends_.try_emplace(name);
+    if (isNew) end->second = value_.rfind("</" + name);
+    return end->second != value_.npos && end->second >= at;
+  }
+
+private:
+  std::string value_;
+  std::map<std::string, size_t> ends_;
+};
+
 /// An opening tag that has neither an attribute nor an end could as well be a name: "Anna <B>".
-bool IsMarkup(const THtmlToken &token, std::string_view value) {
+bool IsMarkup(const THtmlToken &token, std::string_view value, TLastEnds &ends) {
   if (token.Kind != HtmlTokenKind::OpeningTag && token.Kind != HtmlTokenKind::ClosingTag) return false;
   if (StandsAlone(token.Name)) return true;
   if (!IsOneOf(token.Name, {"a",     "b",     "big", "blockquote", "center", "code",   "div",    "em",  "font",
@@ -101,8 +119,7 @@ bool IsMarkup(const THtmlToken &token, std::string_view value) {
                             "table", "tbody", "td",  "th",         "thead",  "tr",     "u",      "ul"}))
     return false;
   return token.Kind == HtmlTokenKind::ClosingTag ||
-         value.substr(token.From, token.To - token.From).find('=') != value.npos ||
-         PosFromNoCase("</" + token.Name, value, token.To) != value.npos;
+         value.substr(token.From, token.To - token.From).find('=') != value.npos || ends.IsBehind(token.To, token.Name);
 }
 
 /// "&region=" isn't "®ion=", but "&amp;" and "&#39;" mean what they say.
@@ -125,9 +142,10 @@ std::string ValueInHtml(std::string_view value) {
   const auto closeTo = [&](size_t count) {
     for (; open.size() > count; open.pop_back()) text += "</" + open.back() + ">";
   };
+  TLastEnds ends(value);
   for (const THtmlToken &token : HtmlTokens(value)) {
     const std::string_view written = value.substr(token.From, token.To - token.From);
-    if (!IsMarkup(token, value)) {
+    if (!IsMarkup(token, value, ends)) {
       text += TextInHtml(written);
     } else if (token.Kind == HtmlTokenKind::OpeningTag) {
       text += OpeningTagOfValue(written, token.Name);

@@ -16,6 +16,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -34,7 +35,8 @@ private:
   void Item(THTMLITEM &item) {
     if (item.Tag == HtmlTag::SBVAR || IsNote(item)) return item.Replace("");
     if (item.Tag == HtmlTag::TITLE) isTitle_ = item.Kind == HtmlItemKind::OpeningTag;
-    if (isTitle_ && item.Kind == HtmlItemKind::Text) return item.Replace(Title());
+    if (isTitle_ && item.Kind == HtmlItemKind::Text) // one that never ends holds the whole page
+      return item.Replace(std::exchange(hasTitle_, true) ? "" : Title());
     if (item.Kind == HtmlItemKind::ClosingTag && (item.Tag == HtmlTag::BODY || item.Tag == HtmlTag::HTML)) {
       if (!ended_) item.InsertBefore(EndOfBody());
       ended_ = true;
@@ -141,7 +143,7 @@ private:
 
   const TMessageSnapshot &campaign_;
   const TEmbeddedAddresses &embedded_;
-  bool ended_ = false, isTitle_ = false;
+  bool ended_ = false, isTitle_ = false, hasTitle_ = false;
 };
 
 } // namespace

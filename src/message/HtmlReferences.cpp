@@ -1,8 +1,11 @@
 #include "message/HtmlReferences.h"
 #include "message/HtmlCharacters.h"
+#include "message/ReplacedAddresses.h"
+#include "shared/Charsets.h"
 #include "shared/Entities.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -131,19 +134,6 @@ void ChangeOutlookBlock(THTMLITEM &item, const TAddressChanger &change) {
   if (changed != inside) item.Replace(std::string(item.Source.substr(0, open)) + changed + std::string(End));
 }
 
-/// What parts an address from the text around it: blanks, quotes and the marks of a sentence before them.
-bool EndsAddress(std::string_view rest) {
-  rest.remove_prefix(std::min(rest.find_first_not_of(".,;:!?)"), rest.size()));
-  if (rest.empty() || std::string_view(" \t\r\n\"'<>()[]").find(rest[0]) != std::string_view::npos) return true;
-  for (std::string_view quote : {"&quot;", "&#39;", "&apos;", "&lt;", "&gt;", "&nbsp;"})
-    if (rest.starts_with(quote)) return true;
-  return false;
-}
-
-bool BeginsAddress(std::string_view before) {
-  return before.empty() || std::string_view(" \t\r\n\"'<>()[],;").find(before.back()) != std::string_view::npos;
-}
-
 } // namespace
 
 void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
@@ -151,14 +141,18 @@ void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
   if (item.Kind == HtmlItemKind::StyleText)
     if (auto changed = ChangedStyle(item.Source, change)) return item.Replace(std::move(*changed));
   if (item.Kind != HtmlItemKind::OpeningTag) return;
+  std::set<std::string> seen; // of two alike the first one counts, and there may be very many
   for (const TTAGPARAM &param : item.Params()) {
-    const auto place = PlaceOf(item, param.Name);
-    const bool isStyle = EqualNoCase(param.Name, "style"), isSet = EqualNoCase(param.Name, "srcset");
-    if (param.Value.empty() || !(place || isStyle || isSet)) continue; // there may be very many
-    if (item.Find(param.Name) != &param) continue;                     // of two alike the first one counts
+    const bool isStyle = EqualNoCase(param.Name, "style"), isSet = EqualNoCase(param.Name, "srcset"),
+               dependsOnName = item.Tag == HtmlTag::PARAM;
+    auto place = isStyle || isSet || dependsOnName ? std::nullopt : PlaceOf(item, param.Name);
+    if (!(place || isStyle || isSet || dependsOnName)) continue;
+    if (!seen.insert(LowerText(param.Name)).second || param.Value.empty()) continue;
+    if (dependsOnName) place = PlaceOf(item, param.Name);
     if (isStyle) ChangeStyleAttribute(item, param, change);
     else if (isSet) ChangeSourceSet(item, param, change);
-    else if (const auto changed = change(param.Value, *place)) item.ChangeParam(param.Name, *changed);
+    else if (const auto changed = place ? change(param.Value, *place) : std::nullopt)
+      item.ChangeParam(param.Name, *changed);
   }
 }
 
@@ -193,27 +187,10 @@ std::string AddressInStyle(std::string_view address) {
 }
 
 std::string ReplaceAddress(std::string_view text, std::string_view address, std::string_view replacement) {
-  std::string out;
-  size_t from = 0;
-  for (size_t at = text.find(address); at != std::string_view::npos && !address.empty(); at = text.find(address, at)) {
-    const size_t end = at + address.size();
-    if (BeginsAddress(text.substr(0, at)) && EndsAddress(text.substr(end))) {
-      out.append(text.substr(from, at - from)).append(replacement);
-      from = end;
-    }
-    at = end;
-  }
-  return out.append(text.substr(from));
+  return ReplaceAddresses(text, {{std::string(address), std::string(replacement)}});
 }
 
 std::string ReplaceAddressInHtml(std::string_view html, std::string_view address, std::string_view replacement,
                                  bool correctSeparator) {
-  const std::string inHtml = AddressInHtml(replacement, correctSeparator);
-  const std::string changed =
-      ChangeAddressesOf(html, [&](std::string_view found, AddressPlace place) -> std::optional<std::string> {
-        if (found != address) return {};
-        return AddressAt(place, replacement, correctSeparator);
-      });
-  // What is left stands in texts and in other comments.
-  return ReplaceAddress(ReplaceAddress(changed, AddressInHtml(address, true), inHtml), address, inHtml);
+  return ReplaceAddressesInHtml(html, {{std::string(address), std::string(replacement)}}, correctSeparator);
 }

@@ -107,8 +107,9 @@ std::string MailToUnsubscribe(const std::string &address) {
 /// None for any other link. Office programs write an address in other letters, and a message that somebody has taken out of his
 /// mailbox has the words of that reader, too.
 static std::optional<std::string> SubjectToUnsubscribe(std::string_view link) {
+  constexpr size_t longest = 2000; // bytes: no reader's address needs more
   const size_t query = link.find('?');
-  if (!BeginsNoCase(link, Mail) || query == link.npos) return {};
+  if (!BeginsNoCase(link, Mail) || query == link.npos || link.size() - query > longest) return {};
   std::string subject, body;
   for (const std::string &field : ParseTokens(Replace(link.substr(query + 1), "&amp;", "&"), "&")) {
     const size_t is = std::min(field.find('='), field.size() - 1);
@@ -144,15 +145,22 @@ std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
 
 std::string WithMailsToUnsubscribe(std::string text,
                                    const std::function<std::string(const std::string &link)> &change) {
+  const std::string_view all = text;
   std::string changed;
-  size_t done = 0;
-  for (size_t at = text.find(Mail); at != text.npos; at = text.find(Mail, std::max(at + 1, done))) {
-    size_t end = std::min(text.find_first_of(" \t\r\n\"'<>)", at), text.size());
-    if (end < text.size() && text[end] == ')' && text.substr(at, end - at).find('(') != text.npos) ++end; // of a proof
-    const std::string link = text.substr(at, end - at);
-    if (!IsMailToUnsubscribe(link)) continue;
-    changed.append(text, done, at - done) += change(link);
-    done = end;
+  size_t done = 0, word = 0, bracket = 0; // where the word ends in which the last one stood, and behind its last "("
+  for (size_t at = all.find(Mail); at != all.npos; at = all.find(Mail, at)) {
+    if (at >= word) {
+      word = std::min(all.find_first_of(" \t\r\n\"'<>)", at), all.size());
+      bracket = at + all.substr(at, word - at).rfind('(') + 1; // npos + 1 is 0
+    }
+    const size_t end = word + (word < all.size() && all[word] == ')' && bracket > at); // of a proof
+    const std::string_view link = all.substr(at, end - at);
+    if (IsMailToUnsubscribe(link)) {
+      changed.append(all, done, at - done) += change(std::string(link));
+      at = done = end;
+    } else {
+      at += std::min(link.find('?'), link.size()); // another one before it would ask for the same
+    }
   }
   return done == 0 ? text : changed.append(text, done);
 }

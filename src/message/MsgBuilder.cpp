@@ -309,11 +309,12 @@ void TMsgBuilder::BodyForPlatform(TextForm form, std::string_view quotedPrintabl
 }
 
 void TMsgBuilder::FindEmbeddedObjects() {
+  TObjectCache copies(campaign_.CampaignFolder);
+  copies.ReadNames();
   for (const auto &address : campaign_.EmbeddedObjects) {
     if (!MergeFieldsOf(address, campaign_).empty()) continue;
     const bool isFile = KindOfReference(address) == ReferenceKind::LocalFile;
-    TPartFile object{.path = isFile ? CampaignFile(address, {Pictures, Copies})
-                                    : TObjectCache(campaign_.CampaignFolder).FileOf(address),
+    TPartFile object{.path = isFile ? CampaignFile(address, {Pictures, Copies}) : copies.FileOf(address),
                      .reference = address,
                      .contentId = {},
                      .location = {}};

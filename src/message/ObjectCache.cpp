@@ -3,14 +3,23 @@
 #include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "engine/blocks/Md5.h"
+#include "shared/Charsets.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <filesystem>
 
 namespace {
 constexpr const char *folder = "Html/Cache/";
 constexpr size_t longestName = 200; // bytes; file systems take 255, and a file is written under a longer name first
 } // namespace
+
+void TObjectCache::ReadNames() {
+  names_.emplace();
+  std::error_code missing; // without the folder nothing was fetched
+  for (const auto &entry : std::filesystem::directory_iterator(campaignFolder_ + folder, missing))
+    names_->insert(LowerText(entry.path().filename().string()));
+}
 
 std::string TObjectCache::NameOf(std::string_view address) {
   const std::string name = GetFileName(address);
@@ -21,7 +30,8 @@ std::string TObjectCache::NameOf(std::string_view address) {
 }
 
 std::string TObjectCache::FileOf(std::string_view address) const {
-  return FindWhateverCase(campaignFolder_ + folder + NameOf(address));
+  const std::string name = NameOf(address), path = campaignFolder_ + folder + name;
+  return names_ && !names_->contains(LowerText(name)) ? path : FindWhateverCase(path);
 }
 
 bool TObjectCache::Has(std::string_view address) const { return FileExists(FileOf(address)); }

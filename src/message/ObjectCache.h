@@ -4,12 +4,17 @@
 // A copy is named after its whole address, so the latest one holds. A name that no file system takes is cut, with a
 // digest of the address at its end.
 #pragma once
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
 class TObjectCache {
 public:
   explicit TObjectCache(const std::string &campaignFolder) : campaignFolder_(campaignFolder) {}
+
+  /// For many addresses, of which a page may show thousands that were never fetched: what comes later isn't found.
+  void ReadNames();
 
   static std::string NameOf(std::string_view address);
   /// Where the copy lies, or will lie once the address was fetched.
@@ -20,4 +25,5 @@ public:
 
 private:
   std::string campaignFolder_;
+  std::optional<std::set<std::string>> names_; // in lower case
 };

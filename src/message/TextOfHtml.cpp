@@ -5,6 +5,7 @@
 #include "message/HtmlTokens.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <vector>
 
@@ -41,6 +42,18 @@ bool Ends(std::string_view opened, std::string_view begins) {
   if (opened == "dt" || opened == "dd") return begins == "dt" || begins == "dd";
   if (IsCell(opened)) return IsCell(begins) || begins == "tr";
   return opened == "tr" && begins == "tr";
+}
+/// Elements that others end, as bits: a stranger's page may have a million tags within hundreds of open ones.
+constexpr std::array<std::string_view, 6> Endable = {"p", "li", "dt", "dd", "td", "tr"};
+unsigned EndableBit(std::string_view name) {
+  const auto found = std::ranges::find(Endable, name == "th" ? "td" : name);
+  return found == Endable.end() ? 0 : 1u << (found - Endable.begin());
+}
+unsigned EndedBy(std::string_view begins) {
+  unsigned ended = 0;
+  for (const std::string_view name : Endable)
+    if (Ends(name, begins)) ended |= EndableBit(name);
+  return ended;
 }
 bool IsBarrier(std::string_view name) { return name == "table" || name == "ul" || name == "ol" || name == "body"; }
 
@@ -100,7 +113,9 @@ public:
 private:
   struct TOpen {
     std::string name, address;
-    size_t from;                   // where its text begins
+    size_t from; // where its text begins
+    unsigned endable;
+    bool isBarrier;
     std::string_view picture = {}; // what a link without a text shows
     int cells = 0;                 // of a row, so far
     size_t lastCell = 0;           // where the text of the last one begins
@@ -169,8 +184,9 @@ private:
 
   void Open(const std::string &name, std::string_view tag) {
     size_t ended = open_.size(); // the outermost that ends here
-    for (size_t i = open_.size(); i-- > Reached() && !IsBarrier(open_[i].name);)
-      if (Ends(open_[i].name, name)) ended = i;
+    if (const unsigned ends = EndedBy(name))
+      for (size_t i = open_.size(); i-- > Reached() && !open_[i].isBarrier;)
+        if (open_[i].endable & ends) ended = i;
     while (open_.size() > ended) CloseLast();
     if (HasNoEnd(name)) {
       if (!hidden_ && name == "br") NewLines(1, false);
@@ -186,7 +202,7 @@ private:
     if (name == "tr") BeginRow();
     hidden_ += IsHidden(name);
     pre_ += name == "pre";
-    open_.push_back({name, AddressOf(name, tag), out_.size()});
+    open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
   }
 
   void DescribeLink(std::string_view picture) {

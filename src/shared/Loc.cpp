@@ -151,18 +151,18 @@ std::string Loc(std::string_view key, bool html, bool report) {
 }
 
 /// Others than that of the interface are asked for links, of which a page may have thousands.
-static std::shared_ptr<TLocTable> OtherTable(const std::string &file) {
+static std::shared_ptr<TLocTable> OtherTable(std::string_view language) {
   static std::mutex mutex;
-  static std::map<std::string, std::shared_ptr<TLocTable>> tables;
+  static std::map<std::string, std::shared_ptr<TLocTable>, std::less<>> tables;
   const std::lock_guard lock(mutex);
-  std::shared_ptr<TLocTable> &table = tables[file];
-  if (!table) table = ParseTable(ReadFileIfExists(file).value_or(""), false);
-  return table;
+  const auto [table, isNew] = tables.try_emplace(std::string(language));
+  if (isNew) table->second = ParseTable(ReadFileIfExists(TableOf(language)).value_or(""), false);
+  return table->second;
 }
 
 std::string LocIn(std::string_view language, std::string_view key) {
   if (language == InterfaceLanguage()) return Loc(key);
-  const auto table = OtherTable(TableOf(language));
+  const auto table = OtherTable(language);
   const auto text = table ? FindLocText(*table, key) : std::nullopt;
   return text ? WithLineBreaks(*text, "\r\n") : Loc(key);
 }
