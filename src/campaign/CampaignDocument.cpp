@@ -27,9 +27,11 @@
 #include <cerrno>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <unistd.h>
+#include <unordered_map>
 
 namespace {
 
@@ -141,6 +143,20 @@ void AddContents(std::vector<std::string> &texts, const TReferences &references)
       for (const TContenu &content : reference->Contents) texts.push_back(content.Text);
     }
   }
+}
+
+/// Takes out the files whose names stand somewhere in the text. An archive may bring thousands that no text names.
+void LeaveOutNamed(std::map<std::string, std::string, std::less<>> &files, std::string_view text) {
+  const std::string lower = files.empty() ? "" : LowerText(text);
+  for (size_t at = 0; at < lower.size(); ++at)
+    for (std::string_view rest = std::string_view(lower).substr(at), begin = rest;;) {
+      auto found = files.upper_bound(begin); // behind all with which the rest begins
+      if (found == files.begin()) break;
+      --found;
+      const auto same = static_cast<size_t>(std::ranges::mismatch(found->first, rest).in1 - found->first.begin());
+      begin = rest.substr(0, std::min(same, found->first.size() - 1));
+      if (same == found->first.size()) files.erase(found);
+    }
 }
 
 /// A file that makes no sense here may still make some to somebody: it gets another name before its place is taken.
@@ -292,8 +308,9 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   if (!IsReferencesFileOfOtherVersion(folder + CampaignFile::TextsForSome))
     save.Write(CampaignFile::TextsForSome, [&](TFileSet &files) {
       std::vector<const TReference *> kept = UsedTexts();
+      const std::set<const TReference *> used(kept.begin(), kept.end());
       for (const TReference &text : References.Items)
-        if (text.Own && std::ranges::find(kept, &text) == kept.end()) kept.push_back(&text);
+        if (text.Own && !used.contains(&text)) kept.push_back(&text);
       const std::string texts = KeepTexts(kept, folder);
       texts.empty() ? files.Remove(CampaignFile::TextsForSome) : files.Put(CampaignFile::TextsForSome, texts);
     });
@@ -461,18 +478,18 @@ std::string TCampaignDocument::WholeHtml() const {
   std::string html = Content.GetSource();
   for (const TReference *text : UsedTexts())
     for (const TContenu &content : text->Contents) html += content.Text;
+  std::unordered_map<std::string, std::string_view> variables;
+  for (const std::string_view variable : Preferences.GlobalVars)
+    if (const size_t equals = variable.find('='); equals != variable.npos)
+      variables.try_emplace(LowerText(variable.substr(0, equals)), variable.substr(equals + 1));
   std::string filled; // once, as in the message: a value may name others, and so on
   std::string_view rest = html;
   for (const std::string_view field : FieldsOf(html)) { // views of the text
-    if (!field.starts_with('*')) continue;
-    for (const std::string &variable : Preferences.GlobalVars)
-      if (const size_t equals = variable.find('=');
-          equals != variable.npos && EqualNoCase(variable.substr(0, equals), TrimView(field.substr(1)))) {
-        const size_t at = static_cast<size_t>(field.data() - rest.data()) - 1;
-        filled.append(rest.substr(0, at)) += variable.substr(equals + 1);
-        rest.remove_prefix(at + field.size() + 2);
-        break;
-      }
+    const auto known = field.starts_with('*') ? variables.find(LowerText(TrimView(field.substr(1)))) : variables.end();
+    if (known == variables.end()) continue;
+    const size_t at = static_cast<size_t>(field.data() - rest.data()) - 1;
+    filled.append(rest.substr(0, at)) += known->second;
+    rest.remove_prefix(at + field.size() + 2);
   }
   return filled.append(rest);
 }
@@ -500,11 +517,12 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
 
   const auto clear = [&](const std::string &part, const std::vector<std::string> &used) {
     try {
-      for (const std::string &file : GetFiles(folder + part, "*.*", part == CampaignFolder::Attached)) {
-        const std::string name = file.substr((folder + part).size());
-        const bool isUsed =
-            std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
-        if (isUsed || PosFromNoCase(name, texts) != std::string::npos) continue;
+      std::map<std::string, std::string, std::less<>> left; // files by their names in lower case
+      for (const std::string &file : GetFiles(folder + part, "*.*", part == CampaignFolder::Attached))
+        left.emplace(LowerText(file.substr((folder + part).size())), file);
+      for (const std::string &name : used) left.erase(LowerText(name));
+      LeaveOutNamed(left, texts);
+      for (const auto &[name, file] : left) {
         NoteDeletedFile(file);
         DeleteFile(file);
       }
