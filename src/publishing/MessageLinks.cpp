@@ -45,9 +45,12 @@ std::string TextWithAddressAt(const std::string &text, const std::string &addres
   constexpr char Mark = '\x01';
   std::string changed = ReplaceAddress(text, address, std::string(1, Mark));
   if (static_cast<size_t>(std::ranges::count(changed, Mark)) != places) return text;
-  for (size_t i = 0, at = 0; (at = changed.find(Mark, at)) != changed.npos; ++i)
-    changed.replace(at, 1, i == place ? own : address);
-  return changed;
+  std::string written;
+  size_t count = 0;
+  for (const char c : changed)
+    if (c != Mark) written += c;
+    else written += count++ == place ? own : address;
+  return written;
 }
 
 /// Fills the fields of addresses with the values of the chosen recipient.

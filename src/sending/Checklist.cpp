@@ -30,6 +30,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -141,8 +142,9 @@ std::string Joined(const std::vector<std::string> &texts) {
 }
 
 std::vector<std::string> BothOf(std::vector<std::string> texts, const std::vector<std::string> &others) {
+  std::set<std::string> known(texts.begin(), texts.end());
   for (const std::string &other : others)
-    if (std::ranges::find(texts, other) == texts.end()) texts.push_back(other);
+    if (known.insert(other).second) texts.push_back(other);
   return texts;
 }
 
@@ -238,12 +240,12 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
       given_(html ? TGivenMessage(session, values_.GivenHtml) : TGivenMessage()),
-      strangeAnswers_(FirstOf(BothOf(StrangeAnswerAddresses(session), given_.Answers), 200)),
+      strangeAnswers_(FirstOf(BothOf(StrangeAnswerAddresses(session), given_.Answers), MostStrangersNamed)),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       told_(!html ? ""
             : session.Campaign.Preferences.IsMessageOfOthers()
-                ? FirstOf(given_.Told, 200)
+                ? FirstOf(given_.Told, MostStrangersNamed)
                 : FirstOf(HostsThatAreTold(session.Campaign.WholeHtml(), session.Snapshot(BuildPurpose::Send)), 20)) {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {

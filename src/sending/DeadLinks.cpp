@@ -3,6 +3,8 @@
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/PhysicalUrl.h"
+#include "message/ReplacedAddresses.h"
+#include "message/TextOfHtml.h"
 #include "message/WrittenAddresses.h"
 #include "sending/Checklist.h"
 #include "shared/Acts.h"
@@ -13,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <span>
 
 namespace {
 
@@ -25,11 +28,22 @@ TAct AskToMend(TAsk &ask, const std::string &text, const char *mends, const char
 bool MendProtocols(TSession &session, TSendDialogs &dialogs) {
   const std::vector<std::string> links = LinksWithoutProtocol(session.Campaign.Content);
   if (links.empty()) return true;
+  constexpr size_t most = 100; // a stranger's page may have any number
   std::string list;
-  for (const std::string &link : links) list += (list.empty() ? "" : "|") + std::string("\t") + link;
+  for (const std::string &link : std::span(links).first(std::min(links.size(), most)))
+    list += (list.empty() ? "" : "|") + std::string("\t") + link;
+  if (links.size() > most) list += "|\t… (" + std::to_string(links.size()) + ")";
   const TAct act = AskToMend(session.Ask, LocFormat("qsLinksWithoutProtocol", list), "qsAddProtocol", "qsCheckMend");
   if (act == "qsAddProtocol") {
-    for (const std::string &link : links) session.Campaign.ReplaceEverywhere(link, Secure + link);
+    TReplacedAddresses replaced, inText;
+    for (const std::string &link : links) {
+      replaced.emplace(link, Secure + link);
+      for (const std::string &written : {AddressInText(link), link})
+        inText.emplace(written, Secure + AddressInText(link));
+    }
+    TMessageContent &content = session.Campaign.Content;
+    content.SetBoth(ReplaceAddressesInHtml(content.GetSource(), replaced, content.CorrectHtmlLinksSep),
+                    ReplaceAddresses(content.GetText(), inText));
     return true;
   }
   if (!act) return false;

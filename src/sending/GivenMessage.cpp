@@ -36,9 +36,10 @@ std::vector<std::string> HostsThatUnsubscribe(const std::string &html) {
   for (const std::string &line : StringToList(Replace(TextOfContent(html), "\u00AD", ""), '\n')) {
     if (TrimView(line).empty()) continue;
     const bool saysSo = SaysUnsubscribe(line);
-    for (size_t at = line.find("//"); (saysSo || saidSo) && at != line.npos; at = line.find("//", at + 2)) {
-      const size_t end = line.find_first_of(" \t\r\"'<>()", at); // the text goes on behind it
-      hosts.push_back(ParseURL("http:" + line.substr(at, end - at)).Host);
+    for (size_t at = line.find("//"); (saysSo || saidSo) && at != line.npos; at = line.find("//", at)) {
+      at = std::min(line.find_first_not_of('/', at), line.size());
+      const size_t end = line.find_first_of(" \t\r\"'<>()/?#", at); // its path or the text goes on behind it
+      hosts.push_back(ParseURL("http://" + line.substr(at, end - at)).Host);
     }
     saidSo = saysSo;
   }
@@ -48,7 +49,7 @@ std::vector<std::string> HostsThatUnsubscribe(const std::string &html) {
 class TStrangers {
 public:
   explicit TStrangers(const TSession &session)
-      : session_(session), sender_(Trim(session.Campaign.Content.HeaderInfos.FromMail)),
+      : noted_(session), sender_(Trim(session.Campaign.Content.HeaderInfos.FromMail)),
         isTracked_(session.Campaign.Content.TrackingActive), service_(ParseURL(session.Account.HitUrl).Host) {
     for (const TUploadFtpSite &site : session.UploadSites.Sites) // whose they are is asked about elsewhere
       agreed_[LowerText(ParseURL(WebAddressOf(site)).Host)] = true;
@@ -87,10 +88,10 @@ private:
   /// Each of a hundred pages names the same ones.
   bool IsKnown(const std::string &what) {
     const auto [known, isNew] = agreed_.try_emplace(what);
-    if (isNew) known->second = IsAgreed(session_, what);
+    if (isNew) known->second = noted_.Has(what);
     return known->second;
   }
-  const TSession &session_;
+  const TAgreedAddresses noted_;
   const std::string sender_;
   const bool isTracked_;
   const std::string service_;
@@ -114,12 +115,14 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
     const TMsgBuilder builder(std::move(message), {.Html = true});
     std::vector<std::string_view> fields;
     size_t room = 20'000'000; // bytes: the page may be a long one
+    std::string last;
     for (int row = 0; row < list.GetCount() && room > 0; row += step) {
       list.Get(row).GetFields(fields);
       const TRecipient recipient{fields, row + 1};
-      const std::string html = builder.BodyText(TextForm::Html, &recipient);
+      std::string html = builder.BodyText(TextForm::Html, &recipient);
       room -= std::min(room, html.size());
-      strangers.LookAt(html);
+      if (html != last) strangers.LookAt(html); // else there are no fields in it
+      last = std::move(html);
     }
   } catch (const ETovarelle &) { // it can't leave so
   }

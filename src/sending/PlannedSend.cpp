@@ -2,6 +2,7 @@
 #include "deliverability/lists/CompanyKey.h"
 #include "message/HeaderFolding.h"
 #include "message/HeaderInfos.h"
+#include "message/MergeFields.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/Session.h"
 #include "shared/Ciphers.h"
@@ -10,6 +11,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstdint>
+#include <unordered_set>
 
 namespace {
 
@@ -62,14 +64,21 @@ static std::string DigestOf(const TSession &session, const TMessageSnapshot &mes
       text += '\0' + name + ":" + value;
   }
   for (const std::string &attachment : message.Attachments) text += '\0' + attachment;
+  std::unordered_set<std::string> named; // so far
+  const auto look = [&](size_t from) {
+    for (const std::string_view field : FieldsOf(std::string_view(text).substr(from))) named.emplace(field);
+  };
+  look(0);
   for (const TReference &reference : session.Campaign.References.Items) {
-    if (text.find("{" + reference.ID() + "}") == std::string::npos) continue;
+    if (!named.contains(reference.ID())) continue;
+    const size_t from = text.size();
     for (const TContenu &content : reference.Contents) {
       text += '\0' + content.Text + (content.Inverted ? "!" : "");
       for (const TRegle &rule : content.Rules)
         text +=
             '\0' + std::to_string(static_cast<int>(rule.Kind)) + (rule.And ? "&" : "|") + rule.Field + "=" + rule.Value;
     }
+    look(from);
   }
   uint64_t digest = 14695981039346656037u; // FNV-1a
   // The campaign lies elsewhere on other computers, and a copy of it beside it.
@@ -78,9 +87,20 @@ static std::string DigestOf(const TSession &session, const TMessageSnapshot &mes
   return std::to_string(digest);
 }
 
+/// A send asks for digests again and again, and a stranger's page may take a while to read.
+static std::string KnownWordsWithoutLine(const TMessageSnapshot &message) {
+  struct TKnown {
+    std::string Html, Text, Words = WordsWithoutLine({});
+  };
+  thread_local TKnown known;
+  if (known.Html != message.Html || known.Text != message.Text)
+    known = {message.Html, message.Text, WordsWithoutLine(message)};
+  return known.Words;
+}
+
 static std::string DigestOfWords(const TSession &session, Lines lines) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-  return DigestOf(session, message, WordsWithoutLine(message), lines);
+  return DigestOf(session, message, KnownWordsWithoutLine(message), lines);
 }
 
 std::string DigestOfMessage(const TSession &session) { return DigestOfWords(session, Lines::Subject); }

@@ -53,9 +53,8 @@ private:
     use(message.Text);
     for (const auto &[name, value] : message.HeaderLines) use(value);
     if (message.References)
-      for (const TReference &reference : message.References->Items)
-        if (PosFromNoCase("{" + reference.ID() + "}", message.Html + message.Text) != std::string::npos)
-          for (const TContenu &content : reference.Contents) use(content.Text);
+      for (const TReference *reference : ReferencesIn({message.Html, message.Text}, *message.References))
+        for (const TContenu &content : reference->Contents) use(content.Text);
     used_.assign(columns.begin(), columns.end());
   }
 

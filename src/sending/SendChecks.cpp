@@ -28,11 +28,13 @@
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <set>
 #include <unordered_set>
 
 namespace {
 
 constexpr int MostWithoutTextVersion = 20; // recipients
+constexpr size_t MostNames = 200;          // that a question tells: a stranger's page may have any number
 
 /// Where a person finds "{Town}".
 SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field) {
@@ -354,7 +356,7 @@ bool TSendChecks::MayLeaveFields() {
   const std::vector<std::string> fields = FieldsWithoutValue(order_.Message);
   std::vector<std::string> names;
   for (const std::string &field : fields) {
-    const std::string likely = LikelyField(order_.Message, field);
+    const std::string likely = names.size() < MostNames ? LikelyField(order_.Message, field) : "";
     names.push_back(likely.empty() ? field : LocFormat("qsSendLikelyField", field, likely));
   }
   if (fields.empty() || MaySend("qsSendFieldsWithoutColumn", names)) return true;
@@ -378,8 +380,9 @@ bool TSendChecks::MayLeaveSampleLinks() {
   const std::vector<std::string> links = SampleLinks(session_.Campaign.Content);
   const std::map<std::string, std::string> ofTexts = SampleLinksOfTexts(session_.Campaign);
   std::vector<std::string> all = links;
+  const std::set<std::string_view> ofPage(links.begin(), links.end());
   for (const auto &[link, text] : ofTexts)
-    if (std::ranges::find(links, link) == links.end()) all.push_back(link);
+    if (!ofPage.contains(link)) all.push_back(link);
   if (all.empty() || MaySend("qsSendSampleLinks", all)) return true;
   dialogs_->ShowPlace(links.empty() ? SendPlace::TextsForSome : SendPlace::Html);
   dialogs_->ShowField(links.empty() ? ofTexts.begin()->second : "a[href=\"" + links[0] + "\"]");
@@ -387,11 +390,10 @@ bool TSendChecks::MayLeaveSampleLinks() {
 }
 
 bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &names) {
-  constexpr size_t most = 200; // a stranger's page may name any number
   std::string list;
-  for (const std::string &name : std::span(names).first(std::min(names.size(), most)))
+  for (const std::string &name : std::span(names).first(std::min(names.size(), MostNames)))
     list += (list.empty() ? "" : ", ") + name;
-  if (names.size() > most) list += ", … (" + std::to_string(names.size()) + ")";
+  if (names.size() > MostNames) list += ", … (" + std::to_string(names.size()) + ")";
   const TActQuestion question{.text = LocFormat(doubt, list),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsSendAnyway"},

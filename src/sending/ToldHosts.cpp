@@ -72,7 +72,7 @@ private:
 
   /// Texts for some people and their values may be any part of an address.
   void LookInto(std::string_view value, bool isAddress = false) {
-    if ((!isBuilt_ && value.find('{') == value.npos) || BeginsNoCase(TrimView(value), "data:")) return;
+    if (value.find_first_of(isBuilt_ ? "/\\:" : "{") == value.npos || BeginsNoCase(TrimView(value), "data:")) return;
     std::string all(value);
     const std::vector<const TReference *> texts = TextsIn(value);
     for (const TReference *text : texts)

@@ -8,6 +8,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <map>
 
 namespace {
 
@@ -43,11 +44,13 @@ std::string TextWithLine(const std::string &text, const std::string &words) {
 /// What people read where they would unsubscribe, and where else it leads: a banner can call itself "Unsubscribe".
 std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content, const std::vector<TLinkPlace> &places) {
   std::vector<std::string> words;
+  std::map<const TTrackedLink *, std::vector<const TLinkPlace *>> placesOf;
+  for (const TLinkPlace &place : places)
+    if (!place.Text.empty()) placesOf[content.Links.Find(place.Address)].push_back(&place);
   for (const TTrackedLink &link : content.Links.Items()) {
     if (!link.Tracked || !link.Unsubscribe) continue;
-    for (const TLinkPlace &place : places)
-      if (IsSameLink(place.Address, link.Url) && !place.Text.empty())
-        words.push_back(place.IsPicture ? LocFormat("qsPictureCalled", place.Text) : place.Text);
+    for (const TLinkPlace *place : placesOf[&link])
+      words.push_back(place->IsPicture ? LocFormat("qsPictureCalled", place->Text) : place->Text);
     if (!IsSameLink(link.Url, UnsubscribePlaceholder) || words.empty()) words.push_back(link.Url);
   }
   return words;
@@ -57,9 +60,8 @@ std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content, co
 std::vector<std::string> WordsThatOnlySaySo(const TMessageContent &content, const std::vector<TLinkPlace> &places) {
   std::vector<std::string> words;
   for (const TLinkPlace &place : places) {
-    const bool unsubscribes = std::ranges::any_of(content.Links.Items(), [&](const TTrackedLink &link) {
-      return link.Tracked && link.Unsubscribe && IsSameLink(place.Address, link.Url);
-    });
+    const TTrackedLink *link = content.Links.Find(place.Address);
+    const bool unsubscribes = link && link->Tracked && link->Unsubscribe;
     if (!unsubscribes && !IsMailToUnsubscribe(place.Address) && SaysUnsubscribe(place.Text))
       words.push_back(place.Text + " (" + place.Address + ")");
   }
@@ -117,12 +119,15 @@ TMessageSnapshot MessageToSend(const TSession &session) {
 }
 
 /// Where people unsubscribe by mail, as without tracking, the placeholder stands again, in whatever language that was.
-static std::string WithPlaceholder(std::string text) {
-  for (size_t at = 0; (at = text.find("mailto:", at)) != text.npos; ++at) {
+static std::string WithPlaceholder(std::string_view text) {
+  std::string changed;
+  for (size_t at = text.find("mailto:"); at != text.npos; at = text.find("mailto:")) {
     const size_t end = std::min(text.find_first_of("\"'<> \r\n", at), text.size());
-    if (text.find("?subject=", at) < end) text.replace(at, end - at, UnsubscribePlaceholder);
+    const bool unsubscribes = text.substr(at, end - at).find("?subject=") != text.npos;
+    changed.append(text.substr(0, unsubscribes ? at : end)) += unsubscribes ? UnsubscribePlaceholder : "";
+    text.remove_prefix(end);
   }
-  return text;
+  return changed.append(text);
 }
 
 std::string WordsWithoutLine(const TMessageSnapshot &message) {

@@ -12,6 +12,8 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <ranges>
+#include <unordered_set>
 
 namespace {
 
@@ -19,11 +21,17 @@ constexpr const char *servers = "MailServers", *addresses = "AnswerAddresses", *
 
 std::string ServerOf(const TCampaignPreferences &preferences) { return LowerText(TrimView(preferences.Smtp.Server)); }
 
-using TAnswers = std::vector<std::pair<std::string, SenderPart>>;
+/// In the order in which they were found.
+struct TAnswers {
+  std::vector<std::pair<std::string, SenderPart>> Items;
+  bool Has(const std::string &address) const { return known_.contains(address); }
+  void Add(const std::string &address, SenderPart part) {
+    if (known_.insert(address).second) Items.emplace_back(address, part);
+  }
 
-bool IsIn(const TAnswers &answers, const std::string &address) {
-  return std::ranges::find(answers, address, &TAnswers::value_type::first) != answers.end();
-}
+private:
+  std::unordered_set<std::string> known_; // a stranger's page may name any number
+};
 
 bool HasField(const std::string &address) { return address.find('{') != std::string::npos; }
 
@@ -40,7 +48,7 @@ TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender,
     const bool isOwn = campaign.Preferences.IsSenderGiven ? EqualNoCase(plain, TrimView(sender))
                                                           : CompanyOf(plain) == CompanyOf(sender);
     const bool isStrange = HasField(plain) || (IsEmail(plain) && !isOwn);
-    if (isUsed && isStrange && !IsIn(found, plain)) found.emplace_back(plain, part);
+    if (isUsed && isStrange) found.Add(plain, part);
   };
   add(true, header.ReplyToMail, SenderPart::Answers);
   add(content.HeaderUse.Cc || use == Use::Any, header.CcMail, SenderPart::Copies);
@@ -70,8 +78,10 @@ std::string OfCompany(const std::string &address, const std::string &sender) {
   return address + " " + CompanyOf(sender);
 }
 
-bool IsNoted(const TSession &session, const char *section, const std::string &used) {
-  return TOptionsFile(session.Folders.ApplicationData()).ReadIfPossible().ReadBool(section, UrlStr(used));
+TIni NotedIn(const TSession &session) { return TOptionsFile(session.Folders.ApplicationData()).ReadIfPossible(); }
+
+bool IsNoted(const TIni &options, const char *section, const std::string &used) {
+  return options.ReadBool(section, UrlStr(used));
 }
 
 } // namespace
@@ -82,7 +92,7 @@ bool HasStrangeServer(const TSession &session) {
   const std::string server = ServerOf(session.Campaign.Preferences);
   return !server.empty() && server != LowerText(TrimView(session.Program.Smtp.Server)) &&
          server == ServerOf(session.Campaign.Stored().Preferences) && // else it was entered here
-         !IsNoted(session, servers, server);
+         !IsNoted(NotedIn(session), servers, server);
 }
 
 bool HasStrangeBounces(const TSession &session) {
@@ -103,35 +113,39 @@ bool HasStrangeBounces(const TSession &session) {
 void NoteAnswerAddresses(const TSession &session) {
   std::vector<std::string> used;
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
-  for (const auto &answer : AnswersOf(session.Campaign, sender)) used.push_back(OfCompany(answer.first, sender));
+  const auto note = [&](const std::string &answer) { used.push_back(OfCompany(answer, sender)); };
+  // To those that the checklist hasn't named nobody has agreed.
+  const auto named = std::views::take(MostStrangersNamed);
+  std::ranges::for_each(AnswersOf(session.Campaign, sender).Items | std::views::keys | named, note);
   if (session.Campaign.Preferences.IsMessageOfOthers()) {
     const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
-    for (const auto *all : {&given.Told, &given.Answers})
-      for (const std::string &each : *all) used.push_back(OfCompany(each, sender));
+    for (const auto *all : {&given.Told, &given.Answers}) std::ranges::for_each(*all | named, note);
   }
   if (!used.empty()) Note(session, addresses, used);
 }
 
-bool IsAgreed(const TSession &session, const std::string &what) {
-  return IsNoted(session, addresses, OfCompany(what, session.Campaign.Content.HeaderInfos.FromMail));
+TAgreedAddresses::TAgreedAddresses(const TSession &session)
+    : options_(NotedIn(session)), sender_(session.Campaign.Content.HeaderInfos.FromMail) {}
+
+bool TAgreedAddresses::Has(const std::string &what) const {
+  return IsNoted(options_, addresses, OfCompany(what, sender_));
 }
 
 void NoteRightLinksAddress(const TSession &session) { Note(session, links, {session.Account.HitUrl}); }
 
-bool IsRightLinksAddress(const TSession &session) { return IsNoted(session, links, session.Account.HitUrl); }
+bool IsRightLinksAddress(const TSession &session) { return IsNoted(NotedIn(session), links, session.Account.HitUrl); }
 
 std::vector<std::string> StrangeAnswerAddresses(const TSession &session) {
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
   const TAnswers stored = AnswersOf(session.Campaign.Stored(), sender, Use::Any),
                  typed = AnswersOf(session.Campaign, sender, Use::InHeader); // links come with a page
+  const TAgreedAddresses agreed(session);
   std::vector<std::string> found;
-  for (const auto &[address, part] : AnswersOf(session.Campaign, sender)) {
-    const bool wasEnteredHere = IsIn(typed, address) && !IsIn(stored, address);
-    const bool isOthers = !TSenders(session).OwnerOf(part, address, sender).empty();
+  for (const auto &[address, part] : AnswersOf(session.Campaign, sender).Items) {
+    if (typed.Has(address) && !stored.Has(address)) continue; // it was entered here
     // Where a field leads, a list says, and that came with a stranger's campaign.
-    const bool isKnown = IsNoted(session, addresses, OfCompany(address, sender)) &&
-                         !(HasField(address) && session.Campaign.Preferences.IsSenderGiven);
-    if (!wasEnteredHere && (isOthers || !isKnown)) found.push_back(address);
+    const bool isKnown = agreed.Has(address) && !(HasField(address) && session.Campaign.Preferences.IsSenderGiven);
+    if (!isKnown || !TSenders(session).OwnerOf(part, address, sender).empty()) found.push_back(address);
   }
   return found;
 }

@@ -3,6 +3,7 @@
 // holds for the addresses in its header ("Options.Ini" [AnswerAddresses]) that aren't of the sender's own company. And the addresses
 // of the online service ("Options.Ini" [LinksAddresses]) that are right, though this computer can't reach them.
 #pragma once
+#include "shared/Ini.h"
 #include <string>
 #include <vector>
 
@@ -16,8 +17,18 @@ bool HasStrangeServer(const TSession &session);
 bool HasStrangeBounces(const TSession &session);
 
 void NoteAnswerAddresses(const TSession &session);
-/// An address or server that a message of this sender's company has named before.
-bool IsAgreed(const TSession &session, const std::string &what);
+/// The addresses and servers that messages of this sender's company have named before.
+class TAgreedAddresses {
+public:
+  explicit TAgreedAddresses(const TSession &session);
+  bool Has(const std::string &what) const;
+
+private:
+  const TIni options_;
+  const std::string sender_;
+};
+/// Of a kind, in the checklist: a stranger's page may have any number.
+constexpr size_t MostStrangersNamed = 200;
 void NoteRightLinksAddress(const TSession &session);
 bool IsRightLinksAddress(const TSession &session);
 

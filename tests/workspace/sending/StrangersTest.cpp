@@ -6,12 +6,15 @@
 #include "campaign/CampaignFiles.h"
 #include "exchange/MessageImport.h"
 #include "exchange/sheets/ListSources.h"
+#include "sending/Checklist.h"
 #include "shared/Archive.h"
 #include "shared/StoredPaths.h"
+#include "shared/Strings.h"
 #include "support/FuzzedFiles.h"
 #include "workspace/CampaignImport.h"
 #include "workspace/sending/SendFixture.h"
 #include <QByteArray>
+#include <ctime>
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;
@@ -44,6 +47,13 @@ bool Tells(const std::string &text) {
     if (joined.find(coded.mid(4, coded.size() - 8).toStdString()) != std::string::npos) return true;
   }
   return false;
+}
+
+/// Of work, not of waiting.
+double SecondsOfThread() {
+  timespec used{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+  return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
 }
 
 class Strangers : public SendSession {
@@ -207,6 +217,68 @@ TEST_F(Strangers, CampaignsThatNameFilesOfThisPerson) {
     lists.SaveTo(Gift() + "Html/Included.ini");
     OpenAndUse();
     ExpectHarmless(attached);
+  }
+}
+
+/// A step that looks at all others for each takes minutes for what the others do at once.
+TEST_F(Strangers, PagesWithThousandsOfOneKindHoldNothingUp) {
+  constexpr size_t bytes = 150'000;
+  constexpr int names = 8'000;
+  constexpr double most = 3; // seconds of this thread
+  struct TKind {
+    std::string Each; // "#" is its number
+    std::string Begin = "", End = "";
+  };
+  const TKind kinds[] = {{"<a href='http://a#.example/'>x</a>"},
+                         {"<a href='www.a#.example'>x</a>"},
+                         {"<a href='mailto:a@b#.example'>unsubscribe</a>"},
+                         {"a@b#.example,", "<a href='mailto:", "'>x</a>"},
+                         {"mailto:"},
+                         {"//", "unsubscribe "},
+                         {"<img src='http://a#.example/a.png?{Email}'>"},
+                         {"<img src='p#.png'>"},
+                         {"p{background:url(http://a.example/#.png)}", "<style>", "</style>x"},
+                         {" a#=b", "<p", " style='color:red'>x"},
+                         {" value=#", "<object><param", "></object>x"},
+                         {"<b>x"},
+                         {"<table><tr><td>"},
+                         {"<a "},
+                         {"{<b>"},
+                         {"{c#}{d#}"},
+                         {"{*v#}"},
+                         {"{ref_t#}"}};
+  const auto numbered = [](const std::string &text, int number) { return Replace(text, "#", std::to_string(number)); };
+  std::string columns = "Email", values = "me@own.example";
+  std::vector<std::string> variables;
+  TReferences texts;
+  for (int i = 0; i < names; ++i) {
+    columns += numbered("\tc#", i);
+    values += "\t<b>";
+    variables.push_back(numbered("v#=x", i));
+    texts.Items.push_back({numbered("t#", i), {{"a", "x", false, {{true, "c0", SeekKind::Contains, "b"}}}}});
+  }
+  workspace->Program.CheckList = 0;
+  for (const TKind &kind : kinds) {
+    std::string html = kind.Begin;
+    for (int i = 0; html.size() < bytes; ++i) html += numbered(kind.Each, i);
+    MakeCampaign("<p>x");
+    WriteFile(Gift() + "Html/Content.html", html + kind.End);
+    const double begin = SecondsOfThread();
+    workspace->Campaigns.LoadCampaign(Gift());
+    ASSERT_EQ(campaign().Folder, Gift());
+    if (kind.Each.starts_with('{')) {
+      campaign().References = texts;
+      campaign().Recipients.LoadFromText(columns + "\r\n" + values + "\r\n");
+    }
+    campaign().ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.Smtp = workspace->Program.Smtp;
+      settings.AutoUpdate = {};
+      settings.GlobalVars = variables;
+      settings.IsMessageGiven = true;
+    });
+    TChecklist(*workspace, workspace->Recipients, true, {});
+    Send(false, {}, 100'000);
+    EXPECT_LT(SecondsOfThread() - begin, most) << kind.Each;
   }
 }
 
