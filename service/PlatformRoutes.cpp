@@ -243,7 +243,7 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   const bool leaves = answer == "send";
   // Each acts only on the stage that it belongs to: what comes twice, or after somebody else's answer, changes nothing.
   if (request.method == "POST") {
-    const bool isPlanned = answer.empty() || (!leaves && session->AwaitsOthers);
+    const bool isPlanned = answer.empty() || (!leaves && (session->AwaitsOthers || session->IsHeld));
     if (isPlanned && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
     if (!answer.empty() && !leaves) GiveUp(store_, settings_.Data, id);
     if (leaves && store_.Release(id, std::time(nullptr))) {
@@ -254,7 +254,7 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   const TSessionRow now = *store_.Find(id);
   const std::string awaited = now.AwaitsOthers ? NamesOfAwaited(store_.Life()) : "";
   const bool isAsking = now.Stage == SessionStage::Asking;
-  if (isAsking || (now.Stage == SessionStage::Confirmed && !awaited.empty()))
+  if (isAsking || (now.Stage == SessionStage::Confirmed && (now.IsHeld || !awaited.empty())))
     return show(pages_.AskToSend(visitor, action,
                                  isAsking && !now.IsLate          ? WhyAsked::MayHaveLeft
                                  : now.Start > std::time(nullptr) ? WhyAsked::Unconfirmed

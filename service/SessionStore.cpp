@@ -149,10 +149,10 @@ bool TSessionStore::GiveUp(std::string_view id, const std::optional<TMissedPeopl
 bool TSessionStore::Release(std::string_view id, int64_t now) {
   const std::lock_guard lock(mutex_);
   // Who is put off gets his tries from now on.
-  TStatement change =
-      database_.Prepare("UPDATE sessions SET stage = iif(stage = 2 OR isLate OR start > ?1, 2, 3), isLate = 0, "
-                        "awaitsOthers = 0, start = max(start, ?1) WHERE id = ?2 AND (stage = 7 OR (stage = 2 AND "
-                        "awaitsOthers)) RETURNING number");
+  TStatement change = database_.Prepare(
+      "UPDATE sessions SET stage = iif(stage = 2 OR isLate OR start > ?1, 2, 3), isLate = 0, "
+      "awaitsOthers = 0, isHeld = 0, start = max(start, ?1) WHERE id = ?2 AND (stage = 7 OR (stage = 2 "
+      "AND (awaitsOthers OR isHeld))) RETURNING number");
   const bool changed = change.Run(now, id);
   while (changed && change.Next()) {
   }

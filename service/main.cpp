@@ -125,15 +125,17 @@ void MakeBackup(const std::string &settingsFile, const std::string &file) {
   fmt::print("Saved to {}\n", file);
 }
 
+/// With the address where somebody answers whether it leaves.
+void TellSession(const std::string &settingsFile, const TSessionRow &session) {
+  fmt::print("  {}, {} recipients, {}\n    {}/cancelCampaign2?id={}&authid={}\n", session.Id, session.Recipients,
+             FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))),
+             TServiceSettings::FromFile(settingsFile).ProgramsUrl, session.Id, session.AuthId);
+}
+
 void RestoreBackup(const std::string &settingsFile, const std::string &file) {
   const std::string data = TServiceSettings::DataOf(settingsFile);
   const TRestoredService restored = Restore(data, file);
-  const std::string url = TServiceSettings::FromFile(settingsFile).ProgramsUrl;
-  const auto tell = [&](const TSessionRow &session) {
-    fmt::print("  {}, {} recipients, {}\n    {}/cancelCampaign2?id={}&authid={}\n", session.Id, session.Recipients,
-               FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))), url,
-               session.Id, session.AuthId);
-  };
+  const auto tell = [&](const TSessionRow &session) { TellSession(settingsFile, session); };
   fmt::print(
       "Restored to {}\n"
       "Computers that were added since the backup are unknown here: start their programs before anybody sends, so "
@@ -162,9 +164,19 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
 }
 
 void ForgetComputer(const std::string &settingsFile, const std::string &name) {
-  TDatabase database(AddEndSlash(TServiceSettings::DataOf(settingsFile)) + "Service.db");
-  if (!ForgetListener(database, name)) throw ETovarelle("No computer is called " + name);
-  fmt::print("Nothing waits for {} any more\n", name);
+  const std::string data = AddEndSlash(TServiceSettings::DataOf(settingsFile));
+  {
+    TDatabase database(data + "Service.db");
+    if (!ForgetListener(database, name)) throw ETovarelle("No computer is called " + name);
+  }
+  fmt::print("Nobody waits for {} any more\n", name);
+  std::vector<TSessionRow> held = TSessionStore(data).Open();
+  std::erase_if(held, [](const TSessionRow &session) { return !session.IsHeld; });
+  if (!held.empty())
+    fmt::print("These wait for the program that planned them. If that was on {}, say at their address whether they "
+               "leave:\n",
+               name);
+  for (const TSessionRow &session : held) TellSession(settingsFile, session);
 }
 
 } // namespace

@@ -17,9 +17,9 @@ bool AreSameColumn(const TFieldDef &one, const TFieldDef &other) {
 }
 
 /// In another program somebody has copied a row and written a new person over it, who hasn't got what the first one has.
-void FreeCopies(const TDataList &shown, TDataList &newer) {
+TDataList WithoutCopies(const TDataList &shown, TDataList newer) {
   const std::vector<TRow> copies = RowsWithForeignKeys(newer, true);
-  if (copies.empty()) return;
+  if (copies.empty()) return newer;
   const int md5 = newer.GetFieldByContent(ContentKind::Md5), email = newer.GetFieldByContent(ContentKind::Email),
             md5Before = shown.GetFieldByContent(ContentKind::Md5);
   struct TCount {
@@ -40,12 +40,13 @@ void FreeCopies(const TDataList &shown, TDataList &newer) {
     if (TCount &person = people[std::string(row->GetField(md5))]; person.IsHere && person.More-- > 0)
       for (int field = 0; field < newer.GetfieldCount(); ++field)
         if (newer.Fields()[field].IsOwn()) row->SetField(field, "");
+  return newer;
 }
 
 } // namespace
 
-TNewerList::TNewerList(const TDataList &shown, TDataList newer) : shown_(shown), newer_(std::move(newer)) {
-  FreeCopies(shown_, newer_);
+TNewerList::TNewerList(const TDataList &shown, TDataList newer)
+    : shown_(shown), newer_(WithoutCopies(shown, std::move(newer))) {
   const int md5 = shown_.GetFieldByContent(ContentKind::Md5), newerMd5 = newer_.GetFieldByContent(ContentKind::Md5);
   int same = 0; // most lists begin as they did
   for (; same < std::min(shown_.GetCount(), newer_.GetCount()); ++same)

@@ -118,8 +118,9 @@ private:
       return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
     if (lists) {
-      if (lists->IsInAbusesList(address)) Mark(row, SentState::Abuse, faults.Abuses);
-      else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, faults.Bounces);
+      int others = 0; // who has it already isn't left out
+      if (lists->IsInAbusesList(address)) Mark(row, SentState::Abuse, isSent ? others : faults.Abuses);
+      else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, isSent ? others : faults.Bounces);
     }
     return false;
   }

@@ -144,12 +144,14 @@ TEST_F(OpenCampaign, PlaceholdersFollowColumnsThatChangedPlaces) {
 
 TEST_F(OpenCampaign, TextsForSomeFollowTheColumnsThatTheyName) {
   campaign.References.AddReference("offer");
+  campaign.References.AddReference("hidden");
   campaign.References.AddContentReference("offer", "all", "Hello {Town}", false);
-  campaign.References.AddContentReference("offer", "others", "In {Town}", false); // of another campaign
+  campaign.References.AddContentReference("hidden", "others", "In {Town}", false); // another campaign shows it
+  campaign.Content.SetText("{ref_offer}");
   campaign.References.GetContentWithName("offer", "all")->AddRule({true, "Town", SeekKind::Equal, "Nice"});
   EXPECT_TRUE(ReplaceEverywhereNewNames(campaign, {{"Town", "City"}}));
   EXPECT_EQ(campaign.References.GetContentWithName("offer", "all")->Text, "Hello {City}");
-  EXPECT_EQ(campaign.References.GetContentWithName("offer", "others")->Text, "In {Town}");
+  EXPECT_EQ(campaign.References.GetContentWithName("hidden", "others")->Text, "In {Town}");
 }
 
 TEST_F(OpenCampaign, ANameOfSeveralColumnsMeansTheFirst) {

@@ -439,6 +439,7 @@ TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
   MakeCampaign("Beta", "Sale");
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Blacklists = {"Own.dbe"}; });
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  ask.Answer(Modal::No); // nobody gets it again
   ASSERT_EQ(workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\nd@x.example\n"), 3);
   const struct {
     const char *What, *Who, *To;
