@@ -42,6 +42,7 @@ void BeginNewLife(TDatabase &database, int64_t now) {
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
       .Run(MarkOf(count, NewSecretName()), now, count * range);
   database.Execute("UPDATE sessions SET isHeld = 1, awaitsOthers = 1");
+  database.Prepare("UPDATE listeners SET heard = min(heard, ?)").Run(now); // the clock may have been ahead
   TStatement heard = database.Prepare("SELECT max(heard) FROM listeners");
   heard.Run();
   const int64_t latest = heard.Number(0);
@@ -55,8 +56,9 @@ void BeginNewLife(TDatabase &database, int64_t now) {
 void NoteListener(TDatabase &database, const TListener &listener, int64_t now) {
   constexpr int64_t day = 86'400; // a send asks again and again
   database
-      .Prepare("INSERT INTO listeners(lists, person, heard) VALUES(?, ?, ?) ON CONFLICT DO UPDATE SET person = "
-               "excluded.person, heard = excluded.heard WHERE excluded.heard > heard + ? OR excluded.person <> person")
+      .Prepare(
+          "INSERT INTO listeners(lists, person, heard) VALUES(?, ?, ?) ON CONFLICT DO UPDATE SET person = "
+          "excluded.person, heard = excluded.heard WHERE abs(excluded.heard - heard) > ? OR excluded.person <> person")
       .Run(listener.Lists, listener.Person, now, day);
 }
 

@@ -188,16 +188,20 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
 void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Response &response) {
   std::string answer;
   TListener listener;
+  bool knowsThisLife = false;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
-    if (fields.size() == 2 && fields[0] == "life") store_.RiseAbove(fields[1]);
+    if (fields.size() == 2 && fields[0] == "life") {
+      knowsThisLife = fields[1] == store_.Life().Mark;
+      store_.RiseAbove(fields[1]);
+    }
     if (fields.size() == 3 && fields[0] == "lists") {
       listener = ListenerOf(fields);
       continue;
     }
     if (fields.size() == 2 && fields[0] == "*") {
       int64_t last = converttoint(fields[1]);
-      if (store_.BeginsAnewAfter(last)) sessions_.AskForOpen(std::time(nullptr));
+      if (knowsThisLife && store_.BeginsAnewAfter(last)) sessions_.AskForOpen(std::time(nullptr));
       const std::string people = store_.ReadWhoSaidNo(last);
       answer += fmt::format("*\t{}\r\n{}", last, people);
     }

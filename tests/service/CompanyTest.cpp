@@ -191,13 +191,14 @@ TEST(Company, AServiceThatWasPutBackNoticesItByWhatProgramsHaveHeard) {
   const TTemporaryFolder snapshot;
   Ask(service, "/qv/unsubscribed", "lists\tann\tAnn\r\n*\t0\r\n");
   service.Kill();
+  const std::string life = "life\t" + TStore(service.Data()).Life().Mark + "\r\n";
   CopyTree(service.Data(), snapshot.Path());
   service.Start();
   Ask(service, "/qv/told", "no\t" + std::to_string(std::time(nullptr)) + "\t" + RecipientKey(1) + "\t1-x\r\n");
   const std::string heard = Ask(service, "/qv/unsubscribed", "*\t0\r\n");
   const std::string number = heard.substr(0, heard.find('\r'));
   const auto holds = [&](const std::string &request) {
-    Ask(service, "/qv/unsubscribed", request + "\r\n");
+    Ask(service, "/qv/unsubscribed", life + request + "\r\n");
     service.Kill();
     const bool isHeld = TStore(service.Data()).Life().Holds;
     service.Start();

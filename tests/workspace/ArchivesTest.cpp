@@ -433,6 +433,7 @@ TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
   const std::string &lists = workspace->Folders.Blacklists;
   AddToBlacklist(lists + ListName::DefaultEmails, {"b@x.example"});
   AddToBlacklist(lists + "Beta 2026.dbe", {"d@x.example"});
+  AddToBlacklist(lists + "Own.dbe", {"x@x.example"});
   MakeCampaign("Alpha", "News");
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@alpha.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
