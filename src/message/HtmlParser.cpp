@@ -181,6 +181,10 @@ THTMLITEM THTMLPARSER::NextItem(std::string_view html, size_t &at, bool inStyle)
   } else if (html[at + 1] == '!' || html[at + 1] == '?') {
     item.Kind = HtmlItemKind::Comment;
     at = EndOfComment(html, at);
+  } else if (html[at + 1] == '/' &&
+             (at + 2 >= html.size() || !std::isalpha(static_cast<unsigned char>(html[at + 2])))) {
+    item.Kind = HtmlItemKind::Comment; // for browsers, whatever quotation marks it has
+    at = std::min(html.find('>', at), html.size() - 1) + 1;
   } else {
     const bool closing = html[at + 1] == '/';
     const size_t name = at + (closing ? 2 : 1);

@@ -459,7 +459,7 @@ static void KnowMoved(TDataList &list, int first, TReachedPeople &reached, const
       formerKeys.erase(KeyOfAddress(known.mapped(), list));
       succeeded.push_back(known.mapped());
     }
-  if (!succeeded.empty()) reached.Reach(list, succeeded);
+  if (!succeeded.empty()) reached.ReachElsewhere(list, succeeded); // at the former one: the record calls this one free
   for (int row = first; !formerKeys.empty() && row < list.GetCount(); ++row)
     if (const auto known = formerKeys.find(std::string(list.Get(row).GetField(md5))); known != formerKeys.end())
       list.Get(row).SetField(md5, known->second);

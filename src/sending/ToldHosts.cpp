@@ -40,6 +40,7 @@ public:
     THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
       const std::string_view source = item.Source;
       if (item.Kind == HtmlItemKind::OpeningTag) LookAtTag(item);
+      else if (item.Kind == HtmlItemKind::ClosingTag && source.find('<', 1) != source.npos) LookInto(source);
       else if (item.Kind == HtmlItemKind::StyleText) LookAtStyle(source);
       else if (item.Kind == HtmlItemKind::Comment && isComment) LookInto(source);
       else if (item.Kind == HtmlItemKind::Comment)
@@ -57,6 +58,8 @@ private:
     const bool isLink = tag.Tag == HtmlTag::A || tag.Tag == HtmlTag::AREA;
     for (const TTAGPARAM &attribute : tag.Params()) {
       const auto is = [&](std::string_view name) { return EqualNoCase(attribute.Name, name); };
+      // Behind <noembed>, say, browsers read no tags, and may see another one where this value begins.
+      if (std::string_view(attribute.Value).find('<') != std::string_view::npos) LookInto(attribute.Value);
       if (is("alt") || is("title") || (isLink && is("href"))) continue; // tells something only about who follows it
       if (isBuilt_ && (BeginsNoCase(attribute.Name, "xmlns") || BeginsNoCase(attribute.Name, "data-"))) continue;
       constexpr std::string_view addresses[] = {"src",  "srcset", "background", "poster",  "data",

@@ -412,6 +412,8 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
       {"{* open}{Email}{* close}", "variable.example", ""},
       {"<img src='https://www.valbelle.example/a.gif'>", "", ""},
       {"<img src='file:///home/me/a.gif'><p style='background:url(file:///home/me/b.gif)'>x</p>", "", ""},
+      {"</ a='><img src=\"https://pixel.example/a.gif\"><!--'>-->", "pixel.example", ""}, // a comment for browsers
+      {"<noembed><i title='</noembed><img src=\"https://pixel.example/b.gif\"><!--'>-->", "pixel.example", ""},
       {"<style>.a{background:url(https://sheet.example/a.gif)}</style><p class='{Email}'>x</p>", "sheet.example", ""},
       {"<p>To unsubscribe, <a href='https://m.example/x'>click here</a>.</p>", "", "m.example"},
       {"<p>You can <a href='https://m.example'>unsubscribe</a> at any time.</p>", "", "m.example"},
