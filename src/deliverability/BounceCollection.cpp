@@ -239,11 +239,13 @@ private:
 
   /// An address of the company that has written to him: customers of an agency may share the mailbox that gets the answers.
   std::string WhomItAnswers(const TReturnedMailResult &mail, const std::string &named) const {
-    std::vector<std::string> ids = QuotedMessageIds(mail.Words);
-    ids.insert(ids.end(), mail.MessageIds.begin(), mail.MessageIds.end());
-    for (const std::string &id : ids) {
-      const std::string sender = "answers" + LowerText(id.substr(std::min(id.rfind('@'), id.size())));
-      const auto isTo = [&](const std::string &person) {
+    std::vector<std::pair<std::string, std::string>> ids; // with the hosts behind them
+    for (const std::string &id : QuotedMessageIds(mail.Words)) ids.emplace_back(id, HostBehind(id, mail.Words));
+    for (size_t i = 0; i < std::min(mail.MessageIds.size(), mail.MessageHosts.size()); ++i)
+      ids.emplace_back(mail.MessageIds[i], mail.MessageHosts[i]);
+    for (const auto &[id, host] : ids) {
+      const std::string sender = "answers@" + host;
+      const auto isTo = [&, &id = id](const std::string &person) {
         return !person.empty() && IsProven(id, companyKeys_, lowercaseStringToMd5(person));
       };
       // Where anybody has a mailbox, the domain says nothing of the company.

@@ -318,7 +318,8 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
   for (const auto &[address, former] : moved_) staying.insert(LowerText(former));
   std::unordered_set<std::string> present;
   for (const TRow row : List().Rows())
-    if (std::string address = LowerText(row.GetField(email)); staying.contains(address))
+    if (std::string address = LowerText(row.GetField(email));
+        staying.contains(address) && !moved_.contains(row.GetField(email))) // else somebody else has it now
       present.insert(std::move(address));
   for (const TRow row : List().Rows())
     if (const auto moved = moved_.find(row.GetField(email)); moved != moved_.end() && IsEmail(moved->first)) {

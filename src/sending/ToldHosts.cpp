@@ -10,22 +10,37 @@
 
 namespace {
 
-/// Style sheets may write "u\72l" for "url".
+/// Style sheets may write "u\72l" or "u\rl" for "url".
 std::string WithoutEscapes(std::string_view style) {
   constexpr size_t mostDigits = 6;
   std::string text;
   for (size_t i = 0; i < style.size(); ++i) {
-    std::string_view digits = style[i] == '\\' ? style.substr(i + 1, mostDigits) : std::string_view();
-    digits = digits.substr(0, digits.find_first_not_of("0123456789abcdefABCDEF"));
-    if (digits.empty()) {
+    if (style[i] != '\\') {
       text += style[i];
       continue;
     }
-    text += static_cast<char>(std::stoi(std::string(digits), nullptr, 16));
+    std::string_view digits = style.substr(i + 1, mostDigits);
+    digits = digits.substr(0, digits.find_first_not_of("0123456789abcdefABCDEF"));
     i += digits.size();
-    if (i + 1 < style.size() && style[i + 1] == ' ') ++i;
+    const std::string_view next = style.substr(std::min(i + 1, style.size()), 1);
+    const bool isBlank = !next.empty() && std::string_view(" \t\r\n\f").find(next[0]) != std::string_view::npos;
+    if (!digits.empty()) text += static_cast<char>(std::stoi(std::string(digits), nullptr, 16));
+    else if (!isBlank) text += next; // itself
+    if (digits.empty() || isBlank) ++i;
   }
   return text;
+}
+
+/// Pictures within the page may have any letters. Only where one can begin: "data:0; background:url(...)" is a style.
+std::string WithoutData(std::string_view text) {
+  std::string rest;
+  size_t from = 0;
+  for (size_t at = PosFromNoCase("data:", text); at != text.npos; at = PosFromNoCase("data:", text, at + 1)) {
+    if (at < from || at == 0 || std::string_view("(\"'").find(text[at - 1]) == text.npos) continue;
+    rest.append(text.substr(from, at - from));
+    from = std::min(text.find_first_of(text[at - 1] == '(' ? ")" : text.substr(at - 1, 1), at), text.size());
+  }
+  return rest.append(text.substr(from));
 }
 
 class TToldHosts {
@@ -64,18 +79,20 @@ private:
       if (isBuilt_ && (BeginsNoCase(attribute.Name, "xmlns") || BeginsNoCase(attribute.Name, "data-"))) continue;
       constexpr std::string_view addresses[] = {"src",  "srcset", "background", "poster",  "data",
                                                 "href", "lowsrc", "dynsrc",     "content", "xlink:href"};
+      const bool isAddress = std::ranges::any_of(addresses, is);
       if (is("style")) LookAtStyle(attribute.Value);
-      else LookInto(attribute.Value, std::ranges::any_of(addresses, is));
+      else if (!isAddress || is("srcset") || !BeginsNoCase(TrimView(attribute.Value), "data:"))
+        LookInto(attribute.Value, isAddress);
     }
   }
   void LookAtStyle(std::string_view style) {
-    const std::string text = WithoutEscapes(style);
+    const std::string text = WithoutData(WithoutEscapes(style));
     LookInto(text, PosFromNoCase("url", text) != text.npos || PosFromNoCase("@import", text) != text.npos);
   }
 
   /// Texts for some people and their values may be any part of an address.
   void LookInto(std::string_view value, bool isAddress = false) {
-    if (value.find_first_of(isBuilt_ ? "/\\:" : "{") == value.npos || BeginsNoCase(TrimView(value), "data:")) return;
+    if (value.find_first_of(isBuilt_ ? "/\\:" : "{") == value.npos) return;
     std::string all(value);
     const std::vector<const TReference *> texts = TextsIn(value);
     for (const TReference *text : texts)

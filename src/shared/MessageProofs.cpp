@@ -1,4 +1,5 @@
 #include "shared/MessageProofs.h"
+#include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include <algorithm>
 
@@ -30,6 +31,14 @@ std::vector<std::string> QuotedMessageIds(std::string_view text) {
     if (std::ranges::find(ids, id) == ids.end()) ids.emplace_back(id);
   }
   return ids;
+}
+
+std::string HostBehind(std::string_view quotedId, std::string_view text) {
+  const std::string begin = std::string(quotedId) + "@";
+  const size_t at = text.find(begin);
+  if (at == text.npos) return "";
+  const std::string host = LowerText(text.substr(at + begin.size(), 255));
+  return host.substr(0, host.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-"));
 }
 
 bool IsProven(std::string_view quotedId, const std::vector<std::string> &companyKeys, std::string_view recipient) {

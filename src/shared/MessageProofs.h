@@ -16,3 +16,5 @@ std::string ProofOfMessage(std::string_view id, std::string_view companyKey, std
 std::vector<std::string> QuotedMessageIds(std::string_view text);
 /// It went to that person, from a company with one of these keys.
 bool IsProven(std::string_view quotedId, const std::vector<std::string> &companyKeys, std::string_view recipient);
+/// The host behind a quoted id, where it stands in the text.
+std::string HostBehind(std::string_view quotedId, std::string_view text);

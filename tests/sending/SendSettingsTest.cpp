@@ -414,6 +414,10 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
       {"<img src='file:///home/me/a.gif'><p style='background:url(file:///home/me/b.gif)'>x</p>", "", ""},
       {"</ a='><img src=\"https://pixel.example/a.gif\"><!--'>-->", "pixel.example", ""}, // a comment for browsers
       {"<noembed><i title='</noembed><img src=\"https://pixel.example/b.gif\"><!--'>-->", "pixel.example", ""},
+      {"<div style='data:0;background:url(https://pixel.example/c.gif)'>x</div>", "pixel.example", ""},
+      {"<div style=\"background:u\\rl('h\\ttp:/pixel.example/e.gif')\">x</div>", "pixel.example", ""},
+      {"<img srcset='data:,x 9x, https://pixel.example/d.gif 1x'>", "pixel.example", ""},
+      {"<div style='background:url(data:image/png;base64,AA//BB//CC)'>x</div><img src='data:,//a'>", "", ""},
       {"<style>.a{background:url(https://sheet.example/a.gif)}</style><p class='{Email}'>x</p>", "sheet.example", ""},
       {"<p>To unsubscribe, <a href='https://m.example/x'>click here</a>.</p>", "", "m.example"},
       {"<p>You can <a href='https://m.example'>unsubscribe</a> at any time.</p>", "", "m.example"},

@@ -9,7 +9,6 @@
 #include "service/Migrations.h"
 #include "service/SessionStore.h"
 #include "service/Store.h"
-#include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include "shared/TrackedAddress.h"
 #include "shared/Urls.h"
@@ -113,10 +112,11 @@ TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
   Open(service.RecipientsUrl() + HitPath(campaign, -1, 1));
   const std::string secret = service.Secret();
   const TTemporaryFolder backup;
-  const auto runExample = [&](const char *language) {
+  const auto runExample = [&](const std::string &language) {
     std::string commands = ReadmeExample(language);
     const std::pair<std::string, std::string> places[] = {
-        {"runuser -u tovarelle -- TovarelleService", ProgramFolderOfBuild() + "TovarelleService"},
+        {(language == "sh" ? "runuser -u tovarelle -- " : "") + std::string("TovarelleService"),
+         ProgramFolderOfBuild() + "TovarelleService"},
         {"/etc/tovarelle/", std::filesystem::path(service.Data() + "..").lexically_normal().string()},
         {"/var/backups/tovarelle/", backup.Path()}};
     for (const auto &[written, here] : places) {
@@ -192,7 +192,8 @@ TEST(Company, AServiceThatWasPutBackNoticesItByWhatProgramsHaveHeard) {
   Ask(service, "/qv/unsubscribed", "lists\tann\tAnn\r\n*\t0\r\n");
   service.Kill();
   const std::string life = "life\t" + TStore(service.Data()).Life().Mark + "\r\n";
-  CopyTree(service.Data(), snapshot.Path());
+  const auto copy = std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
+  std::filesystem::copy(service.Data(), snapshot.Path(), copy);
   service.Start();
   Ask(service, "/qv/told", "no\t" + std::to_string(std::time(nullptr)) + "\t" + RecipientKey(1) + "\t1-x\r\n");
   const std::string heard = Ask(service, "/qv/unsubscribed", "*\t0\r\n");
@@ -206,11 +207,11 @@ TEST(Company, AServiceThatWasPutBackNoticesItByWhatProgramsHaveHeard) {
   };
   EXPECT_FALSE(holds(number));
   service.Kill();
-  DelTree(service.Data());
-  CopyTree(snapshot.Path(), service.Data());
+  std::filesystem::remove_all(service.Data());
+  std::filesystem::copy(snapshot.Path(), service.Data(), copy);
   service.Start();
   EXPECT_FALSE(holds("*\t0")) << "a program that has heard nothing";
-  EXPECT_TRUE(holds(number));
+  EXPECT_TRUE(holds(number)) << life << number;
 }
 
 /// Whoever isn't known may know of a "no", too.

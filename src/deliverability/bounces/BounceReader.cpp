@@ -265,6 +265,9 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.IsAnswer = IsAnswerOfPerson(*msg);
     result.IsByMachine = IsByMachine(*msg);
     result.MessageIds = FindMessageIds(*msg, mail);
+    constexpr size_t few = 20; // who has collected many has guessed
+    if (result.MessageIds.size() <= few)
+      for (const std::string &id : result.MessageIds) result.MessageHosts.push_back(HostBehind(id, mail));
     if (TBlock id; msg->ReadHeaderField("message-id", id)) result.OwnIds = QuotedMessageIds(id.View());
   }
   // Servers call their reports "automatic replies" as well.

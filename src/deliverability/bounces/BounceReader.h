@@ -27,11 +27,12 @@ struct TReturnedMailResult {
   };
   std::vector<TUnreached> Others;
   std::string Subject;
-  TQuotedMessage Message;              // of a bounce or a complaint
-  std::vector<std::string> MessageIds; // that it quotes; without a proof among them anybody may have written it
-  std::vector<std::string> OwnIds;     // the same of the mail itself: it may be a message from here
-  bool IsMadeHere = false;             // by the person's own mail program, which needs none
-  int64_t ReceivedAt = 0;              // seconds since 1970; 0 when the mail doesn't tell
+  TQuotedMessage Message;                // of a bounce or a complaint
+  std::vector<std::string> MessageIds;   // that it quotes; without a proof among them anybody may have written it
+  std::vector<std::string> MessageHosts; // behind each of them, for the company that sent it; empty when it isn't there
+  std::vector<std::string> OwnIds;       // the same of the mail itself: it may be a message from here
+  bool IsMadeHere = false;               // by the person's own mail program, which needs none
+  int64_t ReceivedAt = 0;                // seconds since 1970; 0 when the mail doesn't tell
   // Of a mail that somebody wrote himself, or his mail program for him:
   std::string Writer, WriterName; // his address, and how his mail program calls him
   std::string To;                 // the address that he wrote to
