@@ -112,7 +112,8 @@ void TTrackedLinks::ChangeAddress(std::string_view oldUrl, std::string_view newU
     return;
   }
   items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(index));
-  if (const auto known = addresses_.find(link.LinkId); known->second == link.Url) addresses_.erase(known);
+  if (const auto known = addresses_.find(link.LinkId); known != addresses_.end() && known->second == link.Url)
+    addresses_.erase(known);
   link.Url = newUrl;
   Add(std::move(link));
 }

@@ -250,6 +250,21 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   return List().GetCount();
 }
 
+/// Of the rows from `first` on, who is new and gets nothing: somebody who isn't in the list any more has had it at his address.
+static std::vector<std::string> ReachedBefore(const TDataList &list, int first) {
+  const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email),
+            md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::map<std::string, std::string, std::less<>> people; // addresses by keys
+  for (int i = first; i < list.GetCount(); ++i)
+    if (const TRow row = list.Get(i); IsSent(row, sent) && row.GetField(md5) == KeyOfAddress(row.GetField(email), list))
+      people.emplace(row.GetField(md5), row.GetField(email));
+  for (int i = 0; i < first && !people.empty(); ++i)
+    if (const auto known = people.find(list.Get(i).GetField(md5)); known != people.end()) people.erase(known);
+  std::vector<std::string> addresses;
+  for (const auto &[key, address] : people) addresses.push_back(address);
+  return addresses;
+}
+
 int TIncomingLists::Complete(TImportedList imported) {
   emit BeforeRefresh();
   TDataList &source = imported.List;
@@ -294,8 +309,9 @@ int TIncomingLists::Complete(TImportedList imported) {
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
   if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
-  if (const std::vector<std::string> reached = AddressesOfMoved(List(), moved); !reached.empty())
-    result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
+  std::vector<std::string> reached = AddressesOfMoved(List(), moved);
+  std::ranges::move(ReachedBefore(List(), before), std::back_inserter(reached));
+  if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
   if (!result.empty()) TellImport(result.substr(2), Picture::Information);
   return source.GetCount();
 }
