@@ -27,11 +27,11 @@ const std::string
               "(get|télécharge[rz]|obtener) outlook .*|outlook für .*)";
 
 /// A line beside what he wants.
-const TRegExpr Aside("^(" + greeting + "[,!.]?|(" + thanks + "|" + closing + ")[ ,!.]*|" + program + ")$");
+const TRegExpr Aside("^(" + greeting + "[,:!.]?|(" + thanks + "|" + closing + ")[ ,!.]*|" + program + ")$");
 
 std::vector<TRegExpr> WholeSentences(std::span<const std::string> asked) {
   const std::string begin = "^(" + greeting +
-                            "[,!.]? ?)?((please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
+                            "[,:!.]? ?)?((please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
                             "pouvez-vous|pourriez-vous|por favor),? )*",
                     end = "([ .,!]+(" + thanks + "|" + closing + "))*[ .,!]*$";
   std::vector<TRegExpr> sentences;

@@ -10,6 +10,7 @@
 #include "shared/Urls.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/RichText.h"
 #include "ui/TextEdit.h"
 #include "ui/grids/CustomGrille.h"
 #include <QContextMenuEvent>
@@ -56,7 +57,7 @@ TObjectsGrid::TObjectsGrid(TSession &session, const TInternetContext &internet, 
   connect(grid_, &TCustomGrille::MouseOverCell, this, [this](TCol *col, int row) {
     const bool isCell = col && row >= 0 && row < static_cast<int>(objects_.size());
     const QString hint = isCell ? Hint(objects_[static_cast<size_t>(row)], col->Tag) : QString();
-    grid_->viewport()->setToolTip(hint);
+    grid_->viewport()->setToolTip(hint.isEmpty() ? hint : PlainTip(hint));
     grid_->viewport()->setCursor(hint.isEmpty() ? Qt::ArrowCursor : Qt::PointingHandCursor);
   });
   connect(grid_, &TCustomGrille::Selected, this, &TObjectsGrid::SelectObj);

@@ -4,6 +4,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/RichText.h"
 #include "workspace/Workspace.h"
 #include <QHBoxLayout>
 #include <QScrollBar>
@@ -39,7 +40,7 @@ void THitBar::Add(const std::string &caption, int linkId, const char *icon, cons
   button->setAutoRaise(true);
   button->setToolButtonStyle(text.isEmpty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
   button->setText(text);
-  button->setToolTip(hint);
+  button->setToolTip(PlainTip(hint));
   button->setAccessibleName(hint);
   widget()->layout()->addWidget(button);
   if (linkId != SentFlag) connect(button, &QToolButton::clicked, this, [this, linkId] { emit LinkClicked(linkId); });

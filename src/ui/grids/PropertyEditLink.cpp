@@ -1,4 +1,5 @@
 #include "ui/grids/PropertyEditLink.h"
+#include "ui/RichText.h"
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QComboBox>
@@ -69,8 +70,9 @@ QWidget *TPropertyEditLink::createEditor(QWidget *parent, const QStyleOptionView
   const auto list = new QComboBox(parent);
   list->setObjectName("Choices");
   list->setMaxVisibleItems(20);
-  list->setToolTip(QString::fromStdString(cell.Hint));
-  list->setAccessibleName(list->toolTip());
+  const QString hint = QString::fromStdString(cell.Hint); // may hold names of columns that somebody else has chosen
+  if (!hint.isEmpty()) list->setToolTip(PlainTip(hint));
+  list->setAccessibleName(hint);
   for (const TChoice &choice : cell.Choices)
     list->addItem(choice.Picture, QString::fromStdString(choice.Text), choice.Id);
   list->setCurrentIndex(list->findData(cell.Chosen));
