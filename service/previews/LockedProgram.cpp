@@ -196,9 +196,14 @@ LockedEnd RunLocked(const TLockedRun &run, const std::stop_token &stop) {
 
 bool CanLockIn() {
   static const bool can = [] {
-    const TLockedFolder folder;
-    // Without a line in the service's log: who has no bubblewrap has no fault to look for.
-    return Run({.Folder = folder.Path(), .Command = {"touch", "/work/x"}}, {}) == LockedEnd::Done;
+    try {
+      const TLockedFolder folder;
+      // Without a line in the service's log: who has no bubblewrap has no fault to look for.
+      return Run({.Folder = folder.Path(), .Command = {"touch", "/work/x"}}, {}) == LockedEnd::Done;
+    } catch (const std::exception &error) { // the temporary folder is full, say: all else goes on
+      fmt::print(stderr, "No previews: {}\n", error.what());
+      return false;
+    }
   }();
   return can;
 }

@@ -760,15 +760,15 @@ static std::string WhatStillLeaves(const std::string &folder) {
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
-  for (std::string leaving = WhatStillLeaves(folder), asked; leaving != asked;) { // a colleague may plan it meanwhile
-    asked = leaving;
-    if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + asked,
+  std::string leaving;
+  do {
+    leaving = WhatStillLeaves(folder);
+    if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + leaving,
                          .caption = Loc("qsDeleteprojectCaption"),
                          .acts = {"qsdestroy"},
                          .destroys = true}))
       return true;
-    leaving = WhatStillLeaves(folder);
-  }
+  } while (WhatStillLeaves(folder) != leaving); // a colleague has planned it meanwhile
   const bool wasOpen = folder == w_.Campaign.Folder;
   if (wasOpen) w_.Campaign.LetGo();
   try {
