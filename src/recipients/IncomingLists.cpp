@@ -98,12 +98,16 @@ void TIncomingLists::RunLong(const char *caption, int rows, const std::function<
   ask_.RunWithProgress(Loc(caption), true, [&](TProgress &progress) { work(&progress); });
 }
 
-/// Where the list comes from returns with it.
-TListHistory::TBeside TIncomingLists::Source() {
-  return [this] {
+/// Where the list comes from returns with it. `moved`: who counts as reached at these addresses because of the step alone.
+TListHistory::TBeside TIncomingLists::Source(std::vector<std::string> moved) {
+  return [this, moved = std::move(moved), areReached = std::make_shared<bool>(false)] {
     const TCampaignPreferences &now = campaign_.Preferences;
+    const bool wereReached = std::exchange(*areReached, true); // the step follows, or its return
     return [this, file = now.LastImportFile, since = now.PeopleSince, tables = now.AutoUpdate,
-            renewed = campaign_.Renewed] {
+            renewed = campaign_.Renewed, moved, areReached, wereReached] {
+      *areReached = wereReached;
+      if (!moved.empty() && wereReached) campaign_.Reached.ReachElsewhere(List(), moved);
+      if (!wereReached) campaign_.Reached.Free(List(), moved);
       campaign_.Renewed = renewed;
       campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
         settings.LastImportFile = file;
@@ -459,8 +463,9 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
 }
 
 /// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on. Unless a
-/// successor has that address now.
-static void KnowMoved(TDataList &list, int first, TReachedPeople &reached, const std::vector<TMovedPerson> &moved) {
+/// successor has that address now: then he counts as reached at the new one, and these are returned.
+static std::vector<std::string> KnowMoved(TDataList &list, int first, TReachedPeople &reached,
+                                          const std::vector<TMovedPerson> &moved) {
   std::unordered_map<std::string, std::string_view> formerKeys; // by the present ones
   std::unordered_map<std::string_view, std::string> addresses;  // by the former ones
   for (const auto &[former, address] : moved)
@@ -479,6 +484,7 @@ static void KnowMoved(TDataList &list, int first, TReachedPeople &reached, const
   for (int row = first; !formerKeys.empty() && row < list.GetCount(); ++row)
     if (const auto known = formerKeys.find(std::string(list.Get(row).GetField(md5))); known != formerKeys.end())
       list.Get(row).SetField(md5, known->second);
+  return succeeded;
 }
 
 void TIncomingLists::StayReached(const std::vector<TMovedPerson> &people) {
@@ -494,12 +500,13 @@ void TIncomingLists::StayReached(const std::vector<TMovedPerson> &people) {
 void TIncomingLists::Append(const TImportedList &imported, TColumnPairs &pairs) {
   TDataList list = List(); // windows go on showing the other one
   TReachedPeople reached = campaign_.Reached;
+  std::vector<std::string> moved;
   RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&](TProgress *progress) {
     AppendTo(list, reached, imported.List, pairs, progress);
-    KnowMoved(list, List().GetCount(), reached, imported.Moved);
+    moved = KnowMoved(list, List().GetCount(), reached, imported.Moved);
     reached.Restore(list);
   });
-  const TListHistory::TStep step(History, Source());
+  const TListHistory::TStep step(History, Source(std::move(moved)));
   static_cast<TCustomDataList &>(List()) = std::move(list); // its file stays the campaign's
   campaign_.Reached = std::move(reached);
 }
@@ -545,12 +552,13 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   campaign_.Reached.Remember(List());
   const TReachedPeople reached = campaign_.Reached;
   const int reachedBefore = campaign_.Preferences.Tracking.ReachedBefore;
-  if (!KeepReached(imported)) return false;
+  std::vector<std::string> moved;
+  if (!KeepReached(imported, moved)) return false;
   const bool areFreed = reached.Count() && !campaign_.Reached.Count();
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
   {
-    const TListHistory::TStep step(History, areFreed ? SourceAnd(reached, reachedBefore) : Source(),
+    const TListHistory::TStep step(History, areFreed ? SourceAnd(reached, reachedBefore) : Source(std::move(moved)),
                                    TListHistory::Rows::Others);
     static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
   }
@@ -579,7 +587,7 @@ bool TIncomingLists::AskAboutForeignFlags(const TDataList &list) {
 }
 
 /// Who has received the campaign may be in the new list without its saying so.
-bool TIncomingLists::KeepReached(TImportedList &imported) {
+bool TIncomingLists::KeepReached(TImportedList &imported, std::vector<std::string> &moved) {
   TDataList &list = imported.List;
   TReachedPeople reached = campaign_.Reached;
   TDataList restored; // the list in which they have their flags
@@ -587,7 +595,7 @@ bool TIncomingLists::KeepReached(TImportedList &imported) {
   const auto restore = [&, before = List()](TProgress *) {
     reached.Remember(before);
     restored = list;
-    KnowMoved(restored, 0, reached, imported.Moved);
+    std::ranges::move(KnowMoved(restored, 0, reached, imported.Moved), std::back_inserter(moved));
     forgotten = reached.CountForgotten(restored);
     reached.Restore(restored);
   };
@@ -601,9 +609,9 @@ bool TIncomingLists::KeepReached(TImportedList &imported) {
                         .caption = Loc("qsDialogCaptionAttention"),
                         .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
   }
-  const size_t moved = imported.Moved.size();
+  const size_t sure = imported.Moved.size();
   if (!act || (act == "qsKeepReachedYes" && !AskAboutNamesakes(imported, reached))) return false;
-  if (imported.Moved.size() > moved) RunLong("qsCorrectingAddresses", list.GetCount(), restore);
+  if (imported.Moved.size() > sure) RunLong("qsCorrectingAddresses", list.GetCount(), restore);
   if (std::exchange(results_, OldResults::Keep) == OldResults::Delete) campaign_.BeginLetter();
   campaign_.Reached = reached;
   if (act == "qsKeepReachedYes") {

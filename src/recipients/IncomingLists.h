@@ -64,7 +64,7 @@ signals:
 
 protected:
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
-  TListHistory::TBeside Source();
+  TListHistory::TBeside Source(std::vector<std::string> moved = {});
 
   TCampaign &campaign_;
   TAsk &ask_;
@@ -85,7 +85,7 @@ private:
   void RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
                       std::optional<int> before = {});
   bool AskAboutForeignFlags(const TDataList &list);
-  bool KeepReached(TImportedList &imported);
+  bool KeepReached(TImportedList &imported, std::vector<std::string> &moved);
   TListHistory::TBeside SourceAnd(const TReachedPeople &reached, int reachedBefore);
   OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

@@ -164,6 +164,31 @@ TEST_F(WhoIsWho, ASuccessorAtTheFormerAddressIsSomebodyElse) {
   EXPECT_EQ(campaign.SentCount(), 200) << testing::PrintToString(ask.Asked);
 }
 
+/// It was the wrong list.
+TEST_F(WhoIsWho, WhoSeemedToHaveMovedToSomebodyIsForgottenWithItsList) {
+  std::string people = "Kundennr;Email;Vorname;Name\n";
+  for (int i = 0; i < 200; ++i) {
+    const std::string who = std::to_string(1000 + i * 7);
+    people += who + ";p" + who + "@x.example;Anna" + who + ";Stein" + who + "\n";
+  }
+  const std::string otto = "9000;otto@x.example;Otto;Orth\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", people + otto)), 201);
+  for (int row = 0; row < 200; ++row) campaign.Reached.SetState(List().Get(row), SentState::Sent);
+  for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+  ASSERT_EQ(recipients.SrcSelectText(
+                File("wrong.csv", Replace(people, "p1021@", "otto@") + "9001;p1021@x.example;Sven;Saal\n")),
+            201);
+  EXPECT_EQ(campaign.SentCount(), 201) << testing::PrintToString(ask.Asked);
+  for (int time = 0; time < 2; ++time) {
+    recipients.Undo();
+    EXPECT_EQ(campaign.SentCount(), 200);
+    EXPECT_FALSE(IsSent(List().Get(200))) << "Otto has never got it";
+    recipients.Redo();
+    EXPECT_EQ(campaign.SentCount(), 201);
+  }
+}
+
 /// A new shop program has given them others, also those of each other.
 TEST_F(WhoIsWho, WhereAllHaveOtherNumbersSomebodyIsKnownByAllElse) {
   TCustomers people = Customers();
