@@ -36,6 +36,7 @@ void ShowWhereAddressesLead(TMessageSnapshot &message) {
 void RenewMessage(TSendOrder &order, const TSession &session, const TCampaignDocument &campaign) {
   TMessageSnapshot message = session.Snapshot(campaign, BuildPurpose::Send);
   message.RecipientCount = order.Message.RecipientCount;
+  message.CompanyKey = std::move(order.Message.CompanyKey);
   message.WebCopy = std::move(order.Message.WebCopy); // it names the folder of this send
   message.WebCopyKey = std::move(order.Message.WebCopyKey);
   order.Message = std::move(message);

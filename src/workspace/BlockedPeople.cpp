@@ -33,7 +33,6 @@
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <set>
-#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -284,10 +283,6 @@ void MindNewListsInPlanned(const TSession &session) {
 static void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder, const std::string &sender,
                                 const std::vector<std::string> &minded, std::vector<std::string> people) {
   const std::string &lists = session.Folders.Blacklists;
-  std::unordered_map<std::string, std::vector<std::string>> said; // by keys, to which messages or companies
-  for (const std::string &line : ParseTokens(ReadFileIfExists(lists + BesideLists::SaidNo).value_or(""), "\r\n"))
-    if (const std::vector<std::string> fields = StringToList(line, '\t'); fields.size() == 3)
-      said[fields[1]].push_back(fields[2]);
   const TAskedPeople asked(lists);
   std::erase_if(people, [&](const std::string &address) { return !asked.Has(address); });
   if (people.empty()) return;
@@ -305,10 +300,10 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
              own = Read(lists, ListsForNo(lists, minded));
   std::erase_if(people, [&](const std::string &address) {
     if (own->IsInBlackList(address)) return true;
-    const auto places = said.find(KeyOfPerson(address));
-    if (places == said.end()) return !usual->IsInBlackList(address); // nobody knows any more to whom
+    const std::vector<std::string> &places = asked.ToldTo(address);
+    if (places.empty()) return !usual->IsInBlackList(address); // nobody knows any more to whom
     const auto isOfOthers = [&](const std::string &place) { return ofOthers.contains(place); };
-    return std::ranges::all_of(places->second, isOfOthers) || !everywhere->IsInBlackList(address); // he was taken off
+    return std::ranges::all_of(places, isOfOthers) || !everywhere->IsInBlackList(address); // he was taken off
   });
   if (!people.empty()) AddBlocked(campaignFolder, WithSender(BlockedElsewhereText(people), sender));
 }

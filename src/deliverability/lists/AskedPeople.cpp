@@ -3,7 +3,6 @@
 #include "data/TabFields.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
-#include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <ctime>
@@ -51,9 +50,14 @@ void KeepSaidNoTo(const std::string &blacklistsFolder, const std::string &place,
 TAskedPeople::TAskedPeople(const std::string &blacklistsFolder) {
   for (const std::string &address : AskedPeople(blacklistsFolder)) addresses_.Add(address);
   const std::string saidNo = ReadFileIfExists(blacklistsFolder + BesideLists::SaidNo).value_or("");
-  for (const std::string &line : ParseTokens(saidNo, "\r\n")) keys_.emplace(FieldOfLine(line, 1));
+  for (const std::string &line : ParseTokens(saidNo, "\r\n"))
+    told_[std::string(FieldOfLine(line, 1))].emplace_back(FieldOfLine(line, 2));
 }
 
-bool TAskedPeople::Has(std::string_view address) const {
-  return addresses_.Has(address) || keys_.contains(lowercaseStringToMd5(TrimView(address)));
+bool TAskedPeople::Has(std::string_view address) const { return addresses_.Has(address) || !ToldTo(address).empty(); }
+
+const std::vector<std::string> &TAskedPeople::ToldTo(std::string_view address) const {
+  static const std::vector<std::string> nobody;
+  const auto told = told_.find(KeyOfPerson(address));
+  return told == told_.end() ? nobody : told->second;
 }

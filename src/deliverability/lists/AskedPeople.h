@@ -8,17 +8,19 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 class TAskedPeople {
 public:
   explicit TAskedPeople(const std::string &blacklistsFolder);
   bool Has(std::string_view address) const;
+  /// To which messages and companies he has said it, as "SaidNo.txt" has them. Nothing when nobody knows.
+  const std::vector<std::string> &ToldTo(std::string_view address) const;
 
 private:
   TEntrySet addresses_;
-  std::unordered_set<std::string> keys_;
+  std::unordered_map<std::string, std::vector<std::string>> told_; // by keys
 };
 
 std::vector<std::string> AskedPeople(const std::string &blacklistsFolder);

@@ -8,6 +8,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "message/MsgBuilder.h"
 #include "online/AccountTexts.h"
@@ -26,7 +27,9 @@
 #include "sending/UnsubscribeLine.h"
 #include "session/Senders.h"
 #include "shared/Archive.h"
+#include "shared/Ciphers.h"
 #include "shared/Loc.h"
+#include "shared/MessageProofs.h"
 #include "shared/ServiceSecret.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -451,6 +454,10 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   const TMailServer::TMail sent = server.Mails().back();
   EXPECT_THAT(Replace(sent.Text, "=\r\n", ""),
               HasSubstr("stop%20sending%20messages%20to%20" + Replace(sent.Recipients[0], "@", "%40")));
+  const std::vector<std::string> ids = QuotedMessageIds(sent.Text.substr(sent.Text.find("Message-ID: "), 80));
+  ASSERT_THAT(ids, SizeIs(1));
+  EXPECT_TRUE(IsProven(ids[0], CompanyKeys(workspace->Folders.Blacklists), lowercaseStringToMd5(sent.Recipients[0])))
+      << "else whoever answers \"unsubscribe\" is doubted";
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
   EXPECT_THAT(ask.Asked.back(), isAsked());
 }
