@@ -178,6 +178,25 @@ TEST_F(TEditorTest, APageWithoutEndHoldsTheNextOneUpForSecondsOnly) {
   EXPECT_THAT(Edited(), testing::HasSubstr("next"));
 }
 
+TEST_F(TEditorTest, WhatIsChosenBeforeTheFirstLetterHolds) {
+  editor.AddScript(":/surface/firstletter.js");
+  const struct {
+    std::function<void()> Choose;
+    const char *Expected;
+  } cases[] = {{[&] { editor.ToggleBold(); }, "<b>Titre</b>"},
+               {[&] { editor.SetFontHTMLSize(6); }, ">Titre suite</font>"},
+               {[&] { editor.ToggleBullets(); }, "Titre suite</li>"},
+               {[&] { editor.SetJustify(2); }, "text-align: center"}};
+  for (const auto &[choose, expected] : cases) {
+    Show("");
+    choose();
+    Type("Titre");
+    if (expected == std::string("<b>Titre</b>")) choose();
+    Type(" suite");
+    EXPECT_THAT(Edited(), testing::AllOf(testing::HasSubstr(expected), testing::HasSubstr("Arial")));
+  }
+}
+
 TEST_F(TEditorTest, WhoDeletesAllThatHeSeesLeavesNothing) {
   const std::string hidden = "<div style=\"display:none\">Preview</div>",
                     pixel = "<img src=\"x.gif\" width=1 height=1>";

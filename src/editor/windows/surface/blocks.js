@@ -119,12 +119,15 @@
     if (!list.querySelector('li')) list.remove();
   }
 
-  const toggle = name => () => keepingSelection(paragraphs => {
-    const items = paragraphs.filter(p => p.localName === 'li');
-    if (items.length < paragraphs.length)
-      for (const p of paragraphs) p.localName === 'li' || intoList(p, name);
-    else if (items.every(item => item.parentNode.localName === name)) items.forEach(outOfList);
-    else for (const list of new Set(items.map(item => item.parentNode))) list.localName === name || rename(list, name);
+  const toggle = name => () => editor.step(() => {
+    editor.beginText?.();
+    keepingSelection(paragraphs => {
+      const items = paragraphs.filter(p => p.localName === 'li');
+      if (items.length < paragraphs.length)
+        for (const p of paragraphs) p.localName === 'li' || intoList(p, name);
+      else if (items.every(item => item.parentNode.localName === name)) items.forEach(outOfList);
+      else for (const list of new Set(items.map(item => item.parentNode))) list.localName === name || rename(list, name);
+    });
   });
 
   function deeper(item) {

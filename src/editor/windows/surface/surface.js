@@ -444,10 +444,11 @@
                                           range.endContainer, last ? last.index + last[0].length : range.endOffset);
   }
   editor.chooseWholeFields = chooseWholeFields;
-  const format = (name, value) => {
+  const format = (name, value) => editor.step(() => {
+    editor.beginText?.(); // else the first letter of an empty message drops what was chosen for it
     chooseWholeFields();
     run(name, value);
-  };
+  });
   const formats = {formatBold: 'bold', formatItalic: 'italic', formatUnderline: 'underline'}; // keys of the engine
   document.addEventListener('beforeinput', event => {
     if (!formats[event.inputType]) return;
@@ -653,7 +654,7 @@
     ToggleBold: style('bold'), ToggleItalic: style('italic'), ToggleUnderline: style('underline'),
     SetJustify: n => {
       const image = blockPicture();
-      if (!image) return run(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]);
+      if (!image) return format(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]);
       editor.step(() => {
         image.style.marginLeft = n === 2 || n === 3 ? 'auto' : '0';
         image.style.marginRight = n === 2 ? 'auto' : '0';
