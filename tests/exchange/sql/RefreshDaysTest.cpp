@@ -40,6 +40,13 @@ struct TColleague : TScriptedAsk {
     Asked.push_back(question.text);
     return {.button = question.buttons == Buttons::Ok ? Modal::Ok : Says};
   }
+  /// Where several kinds of databases can be reached, a person may be asked for that of a colleague's list.
+  std::optional<int> AskChoice(const TChoiceQuestion &question) override {
+    Asked.push_back(question.text);
+    const auto mysql = std::ranges::find(question.choices, "MySQL");
+    return mysql == question.choices.end() ? std::nullopt
+                                           : std::optional(static_cast<int>(mysql - question.choices.begin()));
+  }
 };
 
 struct TComputerParts {
