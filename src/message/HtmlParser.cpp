@@ -170,12 +170,21 @@ void THTMLITEM::WriteTo(std::string &out) const {
   out += after_;
 }
 
+/// Browsers leave a style only there: "</styled" is still one.
+static size_t EndOfStyle(std::string_view html, size_t at) {
+  constexpr std::string_view tag = "</style";
+  for (at = PosFromNoCase(tag, html, at); at < html.size(); at = PosFromNoCase(tag, html, at + 1))
+    if (const size_t end = at + tag.size();
+        end == html.size() || IsHtmlBlank(html[end]) || html[end] == '/' || html[end] == '>')
+      return at;
+  return html.size();
+}
+
 /// The item that begins at `at`, which moves behind it.
 THTMLITEM THTMLPARSER::NextItem(std::string_view html, size_t &at, bool inStyle) {
   THTMLITEM item;
   const size_t start = at;
-  if (const size_t end = inStyle ? std::min(PosFromNoCase("</style", html, at), html.size()) : NextTag(html, at);
-      end > at) {
+  if (const size_t end = inStyle ? EndOfStyle(html, at) : NextTag(html, at); end > at) {
     item.Kind = inStyle ? HtmlItemKind::StyleText : HtmlItemKind::Text;
     at = end;
   } else if (html[at + 1] == '!' || html[at + 1] == '?') {

@@ -20,12 +20,14 @@
 #include "session/WebCopyLink.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
+#include "shared/FileTrees.h"
 #include "shared/Folders.h"
 #include "shared/Html.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/Services.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -95,20 +97,35 @@ void AddInventedTexts(const std::string &html, std::vector<std::string> &found) 
   });
 }
 
+/// The grey pictures of the layouts, which stand where people put their own.
+bool IsPlaceholder(const std::string &picture) {
+  static const std::vector<std::string> placeholders = [] {
+    std::vector<std::string> pictures;
+    for (const std::string &file : GetFiles(AssetsFolder() + "Templates/Layouts/", "*.png", true))
+      if (file.find("/Files/") != std::string::npos) pictures.push_back(ReadFile(file));
+    return pictures;
+  }();
+  return std::ranges::count(placeholders, ReadFileIfExists(picture).value_or("")) > 0;
+}
+
 std::string SelectorOf(const std::string &link) { return "a[href=\"" + link + "\"]"; }
 
 /// What templates and the example campaign have for people to replace.
 std::vector<std::string> SamplesIn(const TMessageContent &content) {
   std::vector<std::string> samples;
   for (const std::string &link : SampleLinks(content)) samples.push_back(SelectorOf(link));
+  for (const std::string &picture : content.ObjList())
+    if (const auto file = PathOfReference(picture); file && IsPlaceholder(*file))
+      samples.push_back("img[src=\"" + picture + "\"]");
   AddInventedTexts(content.GetSource(), samples);
   return samples;
 }
 
-/// For the person: the text, or where the link leads.
+/// For the person: the text, where the link leads, or the picture's name.
 std::string WithoutSelector(const std::string &sample) {
-  const size_t address = sample.find('"') + 1;
-  return sample.starts_with("a[") ? sample.substr(address, sample.rfind('"') - address) : sample;
+  const size_t begin = sample.find('"') + 1, length = sample.rfind('"') - begin;
+  if (sample.starts_with("img[")) return FileNameOf(PathOfReference(sample.substr(begin, length)).value_or(""));
+  return sample.starts_with("a[") ? sample.substr(begin, length) : sample;
 }
 
 /// Inboxes show the first words of a message, whether it does or not.

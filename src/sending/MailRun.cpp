@@ -362,7 +362,8 @@ void TMailRun::Conclude(TSPAM::Verdict verdict) {
 
 void TMailRun::AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason) {
   if (tried_ && why != TUnreached::Unconfirmed) tried_->Failed(letter.Address, why == TUnreached::Refused);
-  unreached_.push_back({why, letter.Address, Replace(reason, "\r\n", " "), Progress().Counts.Delivered});
+  unreached_.push_back(
+      {why, letter.Address, Replace(reason, "\r\n", " "), Progress().Counts.Delivered, WasRefused(letter)});
 }
 
 void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error) {

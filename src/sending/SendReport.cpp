@@ -116,7 +116,8 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
 }
 
 /// Other servers take the message and send it back later: whoever doesn't exist is listed in either case. A server that takes
-/// nobody any more between many of them is the wrong one, or broken, and says nothing of people.
+/// nobody any more between many of them is the wrong one, or broken, and says nothing of people. Whom an earlier session
+/// found missing comes last, with all others like him.
 void TSendReport::KeepBounces(const TSendRun &run) {
   constexpr int manyInRow = 10;
   std::vector<std::pair<const TUnreached *, std::string>> missing; // with the server's code
@@ -126,12 +127,12 @@ void TSendReport::KeepBounces(const TSendRun &run) {
     const TServerAnswer answer(person.Reason, AnswerTo::Recipient);
     if (!answer.HasNoMailbox()) continue;
     missing.emplace_back(&person, CauseOfAnswer(answer.Code(), answer.Reply()));
-    ++inRow[person.After];
+    inRow[person.After] += !person.WasBefore;
   }
   std::vector<TMailedPerson> people;
   std::vector<std::string> names;
   for (const auto &[person, code] : missing) {
-    if (inRow[person->After] >= manyInRow) continue;
+    if (!person->WasBefore && inRow[person->After] >= manyInRow) continue;
     people.push_back({person->Address, session_.Campaign.Preferences.Tracking.Id, ListDate(), code});
     names.push_back(person->Address);
   }

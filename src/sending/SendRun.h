@@ -37,7 +37,8 @@ struct TUnreached {
     Elsewhere    // another computer has reached them since
   } Why;
   std::string Address, Reason;
-  int After = 0; // so many got it before
+  int After = 0;          // so many got it before
+  bool WasBefore = false; // an earlier session has heard the same; those were few
 };
 
 /// What a page shows while a run goes on.

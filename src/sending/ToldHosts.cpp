@@ -10,6 +10,9 @@
 
 namespace {
 
+/// Pages and pictures begin with names of the languages that they are written in. Nobody loads them.
+constexpr std::string_view LanguageNames = "www.w3.org";
+
 /// Style sheets may write "u\72l" or "u\rl" for "url".
 std::string WithoutEscapes(std::string_view style) {
   constexpr size_t mostDigits = 6;
@@ -31,14 +34,15 @@ std::string WithoutEscapes(std::string_view style) {
   return text;
 }
 
-/// Pictures within the page may have any letters. Only where one can begin: "data:0; background:url(...)" is a style.
+/// Pictures within the page are letters by chance, "//" too. Only those are taken out: whatever stands around may be a style.
 std::string WithoutData(std::string_view text) {
+  constexpr std::string_view mark = "base64,",
+                             letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
   std::string rest;
   size_t from = 0;
-  for (size_t at = PosFromNoCase("data:", text); at != text.npos; at = PosFromNoCase("data:", text, at + 1)) {
-    if (at < from || at == 0 || std::string_view("(\"'").find(text[at - 1]) == text.npos) continue;
+  for (size_t at = PosFromNoCase(mark, text); at != text.npos; at = PosFromNoCase(mark, text, from)) {
     rest.append(text.substr(from, at - from));
-    from = std::min(text.find_first_of(text[at - 1] == '(' ? ")" : text.substr(at - 1, 1), at), text.size());
+    from = std::min(text.find_first_not_of(letters, at + mark.size()), text.size());
   }
   return rest.append(text.substr(from));
 }
@@ -54,9 +58,13 @@ public:
   void LookAt(std::string_view html, bool isComment = false) {
     THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
       const std::string_view source = item.Source;
-      if (item.Kind == HtmlItemKind::OpeningTag) LookAtTag(item);
-      else if (item.Kind == HtmlItemKind::ClosingTag && source.find('<', 1) != source.npos) LookInto(source);
-      else if (item.Kind == HtmlItemKind::StyleText) LookAtStyle(source);
+      // Behind <noembed>, say, browsers read no tags, and may see others within this one.
+      const bool isTag = item.Kind == HtmlItemKind::OpeningTag;
+      if (isTag) LookAtTag(item);
+      if (isTag ? source.find('<', 1) != source.npos
+                : item.Kind == HtmlItemKind::ClosingTag && source.find_first_of("{:/\\", 2) != source.npos)
+        LookInto(source);
+      if (item.Kind == HtmlItemKind::StyleText) LookAtStyle(source);
       else if (item.Kind == HtmlItemKind::Comment && isComment) LookInto(source);
       else if (item.Kind == HtmlItemKind::Comment)
         LookAt(source.substr(std::min(source.find('>') + 1, source.size())), true);
@@ -73,8 +81,6 @@ private:
     const bool isLink = tag.Tag == HtmlTag::A || tag.Tag == HtmlTag::AREA;
     for (const TTAGPARAM &attribute : tag.Params()) {
       const auto is = [&](std::string_view name) { return EqualNoCase(attribute.Name, name); };
-      // Behind <noembed>, say, browsers read no tags, and may see another one where this value begins.
-      if (std::string_view(attribute.Value).find('<') != std::string_view::npos) LookInto(attribute.Value);
       if (is("alt") || is("title") || (isLink && is("href"))) continue; // tells something only about who follows it
       if (isBuilt_ && (BeginsNoCase(attribute.Name, "xmlns") || BeginsNoCase(attribute.Name, "data-"))) continue;
       constexpr std::string_view addresses[] = {"src",  "srcset", "background", "poster",  "data",
@@ -109,8 +115,8 @@ private:
       const std::string server = all.substr(at, std::min(all.find_first_of("/?#\"' <>()", at), all.size()) - at);
       if (server.empty()) continue;
       const std::string host = ParseURL("http://" + server).Host;
-      hosts_.insert(host.empty() ? server : host);
       isNamed = true;
+      if (host != LanguageNames) hosts_.insert(host.empty() ? server : host);
     }
     const bool isOwn = BeginsNoCase(TrimView(value), "file:") || BeginsNoCase(TrimView(value), "cid:");
     if (isAddress && !isOwn && !isBuilt_ && (!isNamed || !texts.empty()))

@@ -93,6 +93,19 @@ std::vector<std::string> TellingWords(std::string_view bytes) {
   return words;
 }
 
+/// Of single bytes: the neighbour that reads them as letters is the right one, where this one has invisible characters.
+bool ReadsInvisible(std::string_view bytes, int codePage) {
+  if (!IsSBCSCodePage(codePage)) return false;
+  std::string letters;
+  for (int byte = 0x80; byte < 0xA0; ++byte)
+    if (byte != 0x85 && bytes.find(static_cast<char>(byte)) != std::string_view::npos)
+      letters += static_cast<char>(byte);
+  const std::string text = DecodeText(letters, codePage);
+  for (const char *at = text.data(), *end = at + text.size(); at < end;)
+    if (const char32_t c = NextCharacter(at, end); c >= 0x80 && c < 0xA0) return true;
+  return false;
+}
+
 /// "Western (windows-1252):  João, Søren"
 std::string ChoiceText(const std::string &charset, const std::vector<std::string> &words) {
   const bool isOld = std::ranges::find(OldCharsets, charset) != std::end(OldCharsets);
@@ -108,6 +121,10 @@ std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
   for (const auto &[name, codePage] : UserCodePages()) charsets.push_back(name);
   const int guess = GuessCodePage(bytes);
   const std::vector<std::string> words = TellingWords(bytes);
+  std::erase_if(charsets, [&](const std::string &charset) {
+    const int codePage = GetCodepageFromCharset(charset);
+    return codePage != guess && ReadsInvisible(bytes, codePage);
+  });
   TChoiceQuestion question{.text = Loc("qsEncodingSelectOrEdit"), .picture = Picture::Question};
   for (const std::string &charset : charsets) {
     if (GetCodepageFromCharset(charset) == guess) question.chosen = static_cast<int>(question.choices.size());

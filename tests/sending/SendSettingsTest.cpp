@@ -15,6 +15,7 @@
 #include "sending/UsedServers.h"
 #include "session/Senders.h"
 #include "shared/Loc.h"
+#include "shared/StoredPaths.h"
 #include "support/TestSession.h"
 #include <chrono>
 #include <gmock/gmock.h>
@@ -304,6 +305,19 @@ TEST_F(Checklist, WithoutTheServiceNobodyUnsubscribesAtAnInventedShop) {
   }
 }
 
+TEST_F(Checklist, NamesWhatALayoutTellsItsAuthor) {
+  const std::string picture = session.Campaign.Folder + "Html/Included/wide.png";
+  ForcePath(FolderOf(picture));
+  WriteFile(picture, ReadFile(AssetsFolder() + "Templates/Layouts/One column/Files/wide.png"));
+  for (const auto &[page, samples] :
+       {std::pair("<img src='" + FileUrl(picture) + "'>", "wide.png"),
+        {"<p>Begin with the most important news: many readers stop after the first sentence.</p>",
+         "Begin with the most important news: many readers stop after the first sentence"}}) {
+    session.Campaign.Content.SetSource("<p>Hello</p>" + page);
+    EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%SAMPLE%"), samples);
+  }
+}
+
 TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
   for (const std::string missing : {"https://10.0.0.9/a.png", "a.png", "img/a.png", "../img/a.png"}) {
     session.Campaign.Content.SetSource("<p>Hello</p><img src='" + missing + "'><img src='https://a.eg/{Name}'>");
@@ -414,7 +428,11 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
       {"<img src='file:///home/me/a.gif'><p style='background:url(file:///home/me/b.gif)'>x</p>", "", ""},
       {"</ a='><img src=\"https://pixel.example/a.gif\"><!--'>-->", "pixel.example", ""}, // a comment for browsers
       {"<noembed><i title='</noembed><img src=\"https://pixel.example/b.gif\"><!--'>-->", "pixel.example", ""},
+      {"<noembed><i title=\"</noembed><img src=\"https://pixel.example/f.gif\"></noembed>", "pixel.example", ""},
+      {"<style>p{}</stylex{}p{background:url(https://pixel.example/g.gif)}></style>x", "pixel.example", ""},
       {"<div style='data:0;background:url(https://pixel.example/c.gif)'>x</div>", "pixel.example", ""},
+      {"<div style='/*(data:*/background:url(https://pixel.example/h.gif)'>x</div>", "pixel.example", ""},
+      {"<div style=\"background:url(data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'/>)\">x</div>", "", ""},
       {"<div style=\"background:u\\rl('h\\ttp:/pixel.example/e.gif')\">x</div>", "pixel.example", ""},
       {"<img srcset='data:,x 9x, https://pixel.example/d.gif 1x'>", "pixel.example", ""},
       {"<div style='background:url(data:image/png;base64,AA//BB//CC)'>x</div><img src='data:,//a'>", "", ""},

@@ -65,6 +65,18 @@ TEST(TextImportTest, OtherwiseThePersonChooses) {
             "<meta charset=utf-8>café crème")
       << "a page that is wrong about itself";
 
+  struct TReader : TScriptedAsk {
+    std::vector<std::string> choices;
+    std::optional<int> AskChoice(const TChoiceQuestion &question) override {
+      choices = question.choices;
+      return std::nullopt;
+    }
+  } reader; // "Příjmení", then "Šárka" with a letter that ISO 8859-2 has elsewhere
+  EXPECT_EQ(StreamConvertCodePageToUnicode("P\xF8\xEDjmen\xED;\x8A\xE1rka", false, reader), std::nullopt);
+  int central = 0;
+  for (const std::string &choice : reader.choices) central += choice.find("Příjmení") != std::string::npos;
+  EXPECT_EQ(central, 1) << "the other would lose the letter";
+
   TScriptedAsk person;
   person.AnswerChoice(IndexOfCharset("UTF-8"));
   person.Answer(Modal::No); // characters would be lost: choose again

@@ -1,5 +1,6 @@
 // A session with folders of its own and a person who answers from a script.
 #pragma once
+#include "base/Paths.h"
 #include "session/Session.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -13,5 +14,8 @@ struct TTestSessionParts {
 
 class TTestSession : public TTestSessionParts, public TSession {
 public:
-  TTestSession() : TSession(Stored, Person) {}
+  TTestSession() : TSession(Stored, Person) {
+    for (std::string *folder : {&Folders.Campaigns, &Folders.Archives, &Folders.Blacklists, &Folders.Crm, &Folders.Sub})
+      *folder = Disk / "work/" + LastFolder(*folder) + "/";
+  }
 };

@@ -54,12 +54,12 @@ void FocusField(const std::string &field) {
     }
 }
 
-/// `what`: a link, "a[href=...]", or a text.
+/// `what`: a link or picture, "a[href=...]", "img[src=...]", or a text.
 void SelectInMessage(const std::string &what) {
   for (QWidget *window : QApplication::topLevelWidgets())
     for (const auto editor : window->findChildren<Editor *>()) {
       if (!editor->isVisible()) continue;
-      if (!what.starts_with("a[")) return editor->Find(what, true, false, [](bool) {});
+      if (!what.starts_with("a[") && !what.starts_with("img[")) return editor->Find(what, true, false, [](bool) {});
       return editor->FindElements(what, [editor](const std::vector<TEditorElement> &links) {
         if (!links.empty()) editor->SelectElement(links[0].Id);
       });

@@ -1,6 +1,7 @@
 // Whole sends against a mail server of the test: what leaves, who gets it, and what the campaign knows afterwards.
 #include "sending/SendSession.h"
 #include "base/Files.h"
+#include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
@@ -886,6 +887,20 @@ TEST_F(SendSession, WhoDoesntExistIsAmongTheBouncesAtOnce) {
   server.OnRecipient = nullptr;
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2), Address(3)));
+}
+
+TEST_F(SendSession, WhoWasMissingBeforeThePowerCutIsAmongTheBouncesAfterIt) {
+  MakeList(150);
+  std::set<std::string> missing;
+  for (int i = 5; i < 17; ++i) {
+    missing.insert(Address(i));
+    AppendToFile(campaign().Folder + CampaignFile::Tried, Address(i) + " -\r\n"); // what a killed program leaves
+  }
+  server.OnRecipient = [&](const std::string &to) { return missing.contains(to) ? "550 5.1.1 User unknown" : ""; };
+  EXPECT_EQ(Send(), "OK");
+  TDataList bounces;
+  LoadList(bounces, workspace->Folders.Blacklists + ListName::Bounces);
+  EXPECT_EQ(bounces.GetCount(), static_cast<int>(missing.size()));
 }
 
 /// A table of the mail server is empty after an update, say.
