@@ -6,6 +6,7 @@
 #include "service/Migrations.h"
 #include "service/SessionFiles.h"
 #include "shared/Archive.h"
+#include "shared/Ciphers.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
@@ -213,19 +214,29 @@ bool TakeKeys(TDatabase &restored, const std::string &present, const std::string
   return FileExists(present + "secret");
 }
 
+/// The data were lost, and the service has begun anew: the night must not take the last good backup too.
+class EBackupOfAnother : public ETovarelle {
+public:
+  explicit EBackupOfAnother(const std::string &path) : ETovarelle(LocFormat("qsBackupOfAnother", path)), Path(path) {}
+  const std::string Path;
+};
+
 /// Whoever reads it has chosen a language of his own.
 std::string InAllLanguages(const std::exception &error) {
   const auto *const file = dynamic_cast<const EFileError *>(&error);
   const auto *const other = dynamic_cast<const fs::filesystem_error *>(&error);
   const std::string path = file ? file->Path() : other ? other->path1().string() : "";
   const int systemError = file ? file->SystemError() : other ? other->code().value() : 0;
+  const auto *const ofAnother = dynamic_cast<const EBackupOfAnother *>(&error);
   const std::string former = InterfaceLanguage();
   const auto load = [](std::string_view language) { return SetLanguage(language), LoadLanguage(); };
   std::string text = "[Problem]\n";
   for (const std::string_view language : Languages) {
     const bool isKnown = load(language) && systemError != 0;
-    text += std::string(language) + "=" +
-            TrimCtrlChars(isKnown ? path + ": " + SystemErrorText(systemError) : error.what()) + "\n";
+    const std::string reason = ofAnother ? EBackupOfAnother(ofAnother->Path).what()
+                               : isKnown ? path + ": " + SystemErrorText(systemError)
+                                         : error.what();
+    text += std::string(language) + "=" + TrimCtrlChars(reason) + "\n";
   }
   load(former);
   return text;
@@ -241,6 +252,15 @@ void NoteProblem(const std::string &data, const std::string &text) {
   GiveToService(data, path);
 }
 
+/// The comment of its archive says which service a backup is of. Former versions wrote none.
+std::string ServiceOf(const std::string &backup) {
+  try {
+    return FileExists(backup) ? ReadArchiveComment(backup) : "";
+  } catch (const ETovarelle &) {
+    return "";
+  }
+}
+
 void MakeBackup(const std::string &data, const std::string &file) {
   if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
   const std::string target = fs::absolute(file).string();
@@ -252,11 +272,19 @@ void MakeBackup(const std::string &data, const std::string &file) {
   GiveToService(data, work);
   const TWorkFolder running(work + "Running/");
   TakeRunning(data, running.Path());
+  std::string service;
+  {
+    TDatabase copy(running.Path() + std::string(database));
+    TStatement key = copy.Prepare("SELECT key FROM ownKey");
+    if (key.Run()) service = KeyedDigest(key.Text(0), "backup");
+  }
+  if (const std::string former = ServiceOf(target); !former.empty() && former != service)
+    throw EBackupOfAnother(target);
   std::vector<TArchiveEntry> entries = ArchiveEntriesOf(running.Path());
   std::ranges::move(EntriesOf(data), std::back_inserter(entries));
   ForcePath(FolderOf(target));
   DeleteFile(target + ".new"); // the old one may be open to others
-  CompressStreams(target + ".new", entries);
+  CompressStreams(target + ".new", entries, {.comment = service});
   fs::permissions(target + ".new", fs::perms::owner_read | fs::perms::owner_write);
   fs::rename(target + ".new", target);
   SyncFolder(FolderOf(target));

@@ -56,8 +56,12 @@ std::vector<std::string> ListsOfSender(const std::string &address, const std::st
   for (const TSender &sender : senders)
     if (!sender.Companies.empty())
       (sender.Companies.contains(company) ? own : ofOthers).insert(sender.Lists.begin(), sender.Lists.end());
-  const bool isKnown =
-      std::ranges::any_of(senders, [&](const TSender &sender) { return sender.Companies.contains(company); });
+  // Its last campaign may have another sender by now.
+  const std::vector<std::string> former = ListsOfCompany(blacklistsFolder, company);
+  for (const std::string &name : former) own.insert(LowerText(name));
+  const bool isKnown = !former.empty() || std::ranges::any_of(senders, [&](const TSender &sender) {
+    return sender.Companies.contains(company);
+  });
   if (isKnown)
     std::erase_if(lists, [&](const std::string &name) {
       const std::string lower = LowerText(name);

@@ -127,7 +127,10 @@ TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former,
   if (isFormers(settings[SenderPart::Bounces])) settings[SenderPart::Bounces].clear(); // they come to the sender
   settings[SenderPart::Unsubscribers].clear();                                         // the same
   if (isColleague) return settings;
-  settings[SenderPart::Organization].clear();
+  // An agency's own address serves all its customers, whose names stand before it.
+  for (const SenderPart part :
+       {SenderPart::AnswersName, SenderPart::CopiesName, SenderPart::ReceiptsName, SenderPart::Organization})
+    settings[part].clear();
   std::string &name = settings[SenderPart::RecipientsName], words = name;
   for (const std::string_view field : FieldsOf(name)) words = Replace(words, "{" + std::string(field) + "}", "");
   if (!TrimView(words).empty()) name.clear(); // "Friend of North {First name}"

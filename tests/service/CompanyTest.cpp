@@ -1,4 +1,5 @@
 // What service/README.md tells a company works as it stands there.
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "online/AccountService.h"
 #include "peers/CompanyPeer.h"
@@ -317,4 +318,19 @@ TEST(Company, AProgramMissesNothingWhateverServiceFollows) {
     EXPECT_TRUE(store.DeleteDelivery(campaign));
     mark = store.Life().Mark;
   }
+}
+
+TEST(Company, AServiceThatHasLostItsDataLeavesTheLastGoodBackup) {
+  const TTemporaryFolder data, anew, backups;
+  const std::string backup = backups / "service.zip";
+  TStore(data.Path()).CreateCampaign();
+  TStore(anew.Path()).CreateCampaign();
+  for (int night = 0; night < 2; ++night) BackUp(data.Path(), backup);
+  const std::string good = ReadFile(backup);
+  EXPECT_THROW(BackUp(anew.Path(), backup), ETovarelle);
+  EXPECT_EQ(ReadFile(backup), good);
+  EXPECT_THAT(BackupProblem(anew.Path()), Optional(HasSubstr(backup)));
+  Restore(anew.Path(), backup);
+  BackUp(anew.Path(), backup);
+  EXPECT_EQ(BackupProblem(anew.Path()), std::nullopt);
 }

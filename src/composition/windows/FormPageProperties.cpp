@@ -1,7 +1,7 @@
 #include "composition/windows/FormPageProperties.h"
+#include "editor/windows/PictureToShow.h"
 #include "shared/StoredPaths.h"
 #include "ui_FormPageProperties.h"
-#include <QImageReader>
 
 namespace {
 
@@ -64,9 +64,5 @@ void TFormPageProperties::ShowPicture() {
   const std::string address = ui_->ImageEdit->Address();
   const auto path = PathOfReference(address);
   const std::string file = path ? *path : !address.empty() && PictureFile ? PictureFile(address) : "";
-  QImageReader reader(QString::fromStdString(file));
-  reader.setDecideFormatFromContent(true); // copies of pictures of the web may end in anything
-  const QSize size = reader.size();
-  const bool fits = size.isValid() && size.width() <= LargestTile && size.height() <= LargestTile;
-  ui_->PanelPreview->SetTile(fits ? QPixmap::fromImage(reader.read()) : QPixmap());
+  ui_->PanelPreview->SetTile(QPixmap::fromImage(PictureToShow(file, {LargestTile, LargestTile})));
 }

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
+#include "editor/windows/PictureToShow.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -15,7 +16,6 @@
 #include "ui/grids/CustomGrille.h"
 #include <QContextMenuEvent>
 #include <QHBoxLayout>
-#include <QImageReader>
 #include <QLabel>
 #include <QPainter>
 #include <QScrollBar>
@@ -184,9 +184,7 @@ void TObjectsGrid::SelectObj() {
   const auto kind = object ? object->Preview() : TMessageObject::None;
   shown_ = {};
   if (kind == TMessageObject::Picture) {
-    QImageReader reader(QString::fromStdString(object->File));
-    reader.setDecideFormatFromContent(true); // copies of outside pictures may end in anything
-    shown_ = QPixmap::fromImageReader(&reader);
+    shown_ = QPixmap::fromImage(PictureToShow(object->File));
     ShowPicture();
   } else if (kind == TMessageObject::Text) {
     try {

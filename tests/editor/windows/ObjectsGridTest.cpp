@@ -88,6 +88,13 @@ TEST_F(ObjectsGrid, SwitchesFetchesAndShows) {
   }
   widget.EmbedAll(false);
   EXPECT_EQ(session.Campaign.Content.EmbedList().size(), 1u);
+  // A drawing may name files of this computer, whatever it is called.
+  const std::string drawing = CopyFile2Campaign(
+      session.Campaign.Folder, "photo.jpg",
+      "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'><rect width='9' height='9'/></svg>");
+  session.Campaign.Content.SetSource("<img src='" + FileUrl(drawing) + "'>");
+  ASSERT_EQ(grid->GetRowCount(), 1);
+  EXPECT_FALSE(widget.IsPictureShown());
   session.Campaign.Content.SetSource("");
   EXPECT_EQ(grid->GetRowCount(), 0);
   EXPECT_FALSE(widget.IsPictureShown());
