@@ -6,6 +6,7 @@
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -100,10 +101,16 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
 }
 
 /// Suppliers write to the same mailbox: who isn't in the list is asked about when he is to be written to, unless he says nothing but
-/// that he wants no more. Those first whose words leave least doubt.
+/// that he wants no more. An agency is asked about them when it sends for the customer whom they have answered. Those first whose
+/// words leave least doubt.
 TUnsettledPeople TOpenQuestions::WritersToRead() {
+  const TSenders senders(session_);
+  const std::string company = CompanyOf(session_.Campaign.Content.HeaderInfos.FromMail);
   TUnsettledPeople mails = LoadUnsettled(folder_);
-  std::erase_if(mails, [](const TUnsettledPerson &person) { return !IsByMail(person.Claim); });
+  std::erase_if(mails, [&](const TUnsettledPerson &person) {
+    const bool isForAnother = !person.To.empty() && CompanyOf(person.To) != company && senders.HasCompany(person.To);
+    return !IsByMail(person.Claim) || isForAnother;
+  });
   std::erase_if(mails,
                 [&](const TUnsettledPerson &person) { return !IsWishAlone(person.Words) && !IsRecipient(person.Who); });
   const auto doubtAbout = [](const TUnsettledPerson &person) {

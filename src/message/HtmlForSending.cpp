@@ -74,7 +74,7 @@ private:
 
   std::optional<std::string> Address(std::string_view address, AddressPlace place) const {
     if (address[0] == '#') return {};
-    const bool isFollowed = place == AddressPlace::Link || place == AddressPlace::FormAction;
+    const bool isFollowed = IsLink(place); // buttons for Outlook have the address of a link that others see
     const std::string physical = PhysicalUrl(address, campaign_.HtmlBase);
     if (isFollowed && campaign_.Purpose == BuildPurpose::Send && IsMailToUnsubscribe(address))
       return MailOfReader(address, LinkSeparator(campaign_));

@@ -10,7 +10,7 @@
 enum class AddressPlace {
   Link,        // <a>, <area>
   FormAction,  // <form>
-  OutlookLink, // a link that only Outlook reads: nobody follows it
+  OutlookLink, // a link that only Outlook reads; the page shows others the same one
   Object,      // pictures, backgrounds, style sheets, scripts, sounds
   StyleObject, // "url(...)" of a picture in a style, where "&" needs no escaping
   StyleSource  // the same of a font or another style sheet

@@ -248,7 +248,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::vector<std::string> others;
   if (!reached.empty())
     RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *) { others = ReachedAsOthers(list, before); });
-  if (!others.empty()) result += "||" + LocFormat("qsImportReachedAsOthers", others.size(), NamesOf(others));
+  if (!others.empty()) result += "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others));
   if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
   TellImport(result, Picture::Information);
   return List().GetCount();
@@ -458,7 +458,7 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   emit DestFileChanged();
   if (!others.empty())
     TellImport(LocFormat("qsImportSentRows", others.size(), NamesOf(others)) + "||" +
-                   LocFormat("qsImportReachedAsOthers", others.size(), NamesOf(others)),
+                   LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others)),
                Picture::Information);
 }
 

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr size_t MostAlike = 2; // "Mrs Smith": what more people have in common doesn't tell who somebody is
+constexpr size_t MostInHousehold = 5;
 
 /// What both lists say of people, but for their addresses, and for orders and points, which are others each month.
 class TSharedValues {
@@ -32,6 +33,7 @@ public:
           std::ranges::find(names_[Before], pair.Target) == names_[Before].end() &&
           std::ranges::find(names_[Now], pair.Source) == names_[Now].end())
         columns_.push_back({{pair.Target, pair.Source}, before.GetFieldContent(pair.Target) == ContentKind::Company});
+    all_ = columns_;
     DropChanging(stayed);
   }
   bool HaveNames() const {
@@ -41,13 +43,57 @@ public:
   std::string OfBefore(const TRow &row) const { return Of(row, Before); }
   std::string OfNow(const TRow &row) const { return Of(row, Now); }
 
+  using TPeople = std::vector<std::array<TRow, 2>>;
+  /// Who moves home has another address, street and town at once. He keeps his names, and a birthday or telephone that few others
+  /// have.
+  TPeople MovedHome(const TDataList &before, const std::vector<TRow> &gone, const std::vector<TRow> &come) const {
+    std::map<std::vector<std::string>, std::array<std::vector<TRow>, 2>> alike; // by their names
+    for (const TRow &row : come)
+      if (std::vector<std::string> names = NamesIn(row, Now); names.size() > 1)
+        alike[std::move(names)][Now].push_back(row);
+    for (const TRow &row : gone)
+      if (const auto known = alike.find(NamesIn(row, Before)); known != alike.end())
+        known->second[Before].push_back(row);
+    TPeople perhaps;
+    for (const auto &[names, rows] : alike)
+      if (rows[Before].size() <= MostAlike && rows[Now].size() <= MostAlike)
+        for (const TRow &former : rows[Before])
+          for (const TRow &row : rows[Now]) perhaps.push_back({former, row});
+    std::vector<std::unordered_map<std::string, size_t>> common(all_.size()); // how many have a value that both say
+    for (const auto &[former, row] : perhaps)
+      for (size_t i = 0; i < all_.size(); ++i)
+        if (std::string value = Compared(former.GetField(all_[i].Fields[Before]));
+            IsOfOne(value) && value == Compared(row.GetField(all_[i].Fields[Now])))
+          common[i].try_emplace(std::move(value));
+    for (const TRow row : before.Rows())
+      for (size_t i = 0; i < all_.size(); ++i)
+        if (!common[i].empty())
+          if (const auto known = common[i].find(Compared(row.GetField(all_[i].Fields[Before])));
+              known != common[i].end())
+            ++known->second;
+    std::erase_if(perhaps, [&](const std::array<TRow, 2> &rows) {
+      for (size_t i = 0; i < all_.size(); ++i)
+        if (const std::string value = Compared(rows[Before].GetField(all_[i].Fields[Before]));
+            value == Compared(rows[Now].GetField(all_[i].Fields[Now])))
+          if (const auto known = common[i].find(value); known != common[i].end() && known->second <= MostInHousehold)
+            return false;
+      return true;
+    });
+    return perhaps;
+  }
+
 private:
+  /// A birthday, a telephone, a number of a customer: "Mrs" isn't.
+  static bool IsOfOne(std::string_view value) {
+    constexpr int digits = 4;
+    return std::ranges::count_if(value, [](char c) { return c >= '0' && c <= '9'; }) >= digits;
+  }
+
   enum TList { Before, Now };
   struct TColumn {
     int Fields[2];
     bool IsName;
   };
-  using TPeople = std::vector<std::array<TRow, 2>>;
 
   static std::vector<int> NamesOf(const TDataList &list) {
     std::vector<int> fields;
@@ -155,8 +201,8 @@ private:
     return isNamed && filled > 1 ? values : "";
   }
 
-  std::vector<int> names_[2]; // columns of each list
-  std::vector<TColumn> columns_;
+  std::vector<int> names_[2];          // columns of each list
+  std::vector<TColumn> columns_, all_; // those that stay the same while somebody keeps his address, and the others, too
 };
 
 } // namespace
@@ -202,11 +248,20 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
         gone[known->first].push_back(row);
   const int email = before.GetFieldByContent(ContentKind::Email);
   std::vector<TNamesake> found;
-  for (const auto &[person, values] : come)
-    if (const std::vector<TRow> &former = gone[values]; alike[values].size() <= MostAlike && former.size() <= MostAlike)
-      for (const TRow &row : former)
-        found.push_back(
-            {std::string(row.GetField(md5)), std::string(row.GetField(email)), std::string(person.GetField(address))});
+  const auto add = [&](const TRow &former, const TRow &person) {
+    found.push_back({std::string(former.GetField(md5)), std::string(former.GetField(email)),
+                     std::string(person.GetField(address))});
+  };
+  std::vector<TRow> others;
+  for (const auto &[person, values] : come) {
+    const std::vector<TRow> &former = gone[values];
+    if (former.empty()) others.push_back(person);
+    else if (alike[values].size() <= MostAlike && former.size() <= MostAlike)
+      for (const TRow &row : former) add(row, person);
+  }
+  if (!others.empty())
+    for (const auto &[former, person] : shared.MovedHome(before, NewAtTheirAddress(before, now), others))
+      add(former, person);
   return found;
 }
 

@@ -11,6 +11,8 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -109,6 +111,36 @@ bool TellsMore(const TRow &later, const TRow &earlier, int email) {
     isSame &= earlier.GetField(field) == later.GetField(field);
   }
   return more > 0 || (more == 0 && !isSame);
+}
+
+void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  if (email < 0) return;
+  const auto keyOf = [email](const TRow &row) { return LowerText(TrimView(row.GetField(email))); };
+  std::unordered_map<std::string, TRow> staying;
+  std::unordered_set<int> gone;
+  for (const TRow &row : going) {
+    gone.insert(list.IndexOf(row));
+    if (std::string key = keyOf(row); !key.empty()) staying.emplace(std::move(key), TRow());
+  }
+  for (int i = 0; i < list.GetCount() && !staying.empty(); ++i)
+    if (const auto copy = staying.find(keyOf(list.Get(i))); copy != staying.end() && !gone.contains(i))
+      copy->second = list.Get(i);
+  const auto isSaid = [&](const TRow &row, int field) {
+    return field != email && !list.Fields()[field].IsOwn() && !row.IsEmptyField(field);
+  };
+  list.BeginUpdate();
+  for (const TRow &row : going) {
+    const auto found = staying.find(keyOf(row));
+    if (found == staying.end() || !found->second) continue;
+    const TRow &other = found->second;
+    bool agrees = true;
+    for (int field = 0; field < row.GetfieldCount(); ++field)
+      agrees &= !isSaid(row, field) || !isSaid(other, field) || row.GetField(field) == other.GetField(field);
+    for (int field = 0; field < row.GetfieldCount() && agrees; ++field)
+      if (isSaid(row, field) && !isSaid(other, field)) other.SetField(field, std::string(row.GetField(field)));
+  }
+  list.EndUpdate();
 }
 
 void StepRow(TProgress *progress, int row, int count) {

@@ -45,6 +45,10 @@ struct TAddressLists {
 /// Of two rows with one address: the later one is to stay. It brings newer values, unless it leaves some out.
 bool TellsMore(const TRow &later, const TRow &earlier, int email);
 
+/// Of copies that are about to go: the row that stays takes what only they say, unless they tell something else of the person,
+/// who may be another one at the same address.
+void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going);
+
 struct TMarks {
   std::vector<TRowId> Rows; // to be marked, in the list's order
   int Duplicates = 0;

@@ -156,6 +156,8 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) : "";
   if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
   if (!markedCopies_) return DeletePeople(rows);
+  const TListHistory::TStep step(History);
+  KeepValuesOfCopies(List(), rows);
   Delete(rows); // of copies one row stays
   return true;
 }

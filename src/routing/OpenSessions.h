@@ -7,8 +7,8 @@
 // "Sessions/<id>.name" is how the campaign was called, for when it is gone.
 // "Sessions/<id>.out" has the addresses that the platform has surely left out, until their campaign has freed them.
 // "Sessions/<id>.gone" has those whom somebody has deleted from the list since, until the platform knows.
-// "Sessions/ended" tells how the latest others have ended, a line each: id, tab, "delivered" or "stopped". A platform that was
-// restored from a backup may think that they are still to come.
+// "Sessions/ended" tells how the latest others have ended, a line each: id, tab, "delivered", "stopped" or "lost". A platform
+// that was restored from a backup may think that they are still to come.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -36,9 +36,9 @@ public:
   /// The blacklists have got another folder.
   void TakeFrom(const std::string &formerFolder) const;
   /// Nobody gets anything of it any more.
-  enum class Ended { Delivered, Stopped };
+  enum class Ended { Delivered, Stopped, Lost }; // lost: the platform didn't know it any more, and people were told so
   void Close(const std::string &id, Ended how) const;
-  /// Lines with id and end.
+  /// Lines with id and end, as the platform is told them: what was lost must not leave when its data come back.
   std::vector<std::string> Closed() const;
   /// None: nobody here knows.
   std::optional<Ended> EndOf(const std::string &id) const;
@@ -59,6 +59,7 @@ public:
   void DeleteLeftOut(const std::string &id, const std::vector<std::string> &addresses) const;
 
 private:
+  std::vector<std::string> Lines() const;
   std::string PathOf(const std::string &id, std::string_view ending = ".txt") const;
   void ChangeLeftOut(const std::string &id, const std::function<void(std::set<std::string> &addresses)> &edit) const;
   void DeleteForgotten() const;

@@ -246,7 +246,7 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
     Finish(session, {});
     return SaveTold(wasDirty);
   }
-  open.Delete(id);
+  open.Close(id, TOpenSessions::Ended::Lost);
   const TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id);
   const TDateTime planned = delayed ? delayed->SendDate : TDateTime();
   const bool hasNotLeft = planned && planned > since;
@@ -356,8 +356,10 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
   if (IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);
     if (session.IsInterrupted()) doubtful = people.Read();
+    const TOpenSessions open(session_.Folders.Blacklists);
+    if (!doubtful.empty()) open.Delete(id); // they are asked about now
+    else if (session.State == RoutingState::Sending && people.Exist()) open.Close(id, TOpenSessions::Ended::Delivered);
     people.Delete();
-    if (!doubtful.empty()) TOpenSessions(session_.Folders.Blacklists).Delete(id); // they are asked about now
   }
   if (doubtful.empty() || Contains(ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";"), id)) return;
   QTimer::singleShot(0, this, [=, this] { emit Lost({}, doubtful); });

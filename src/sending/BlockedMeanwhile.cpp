@@ -207,7 +207,7 @@ void TBlockedMeanwhile::TellAgain(TLook &look, const std::stop_token &stop) {
     for (const std::string &id : unknown) {
       if (CampaignOf(id, look.CampaignsFolder).empty()) look.Kept.push_back(KeepPeople(look, id));
       else look.Unknown.push_back(id);
-      TOpenSessions(look.Folder).Delete(id);
+      TOpenSessions(look.Folder).Close(id, TOpenSessions::Ended::Lost);
     }
   } catch (const ETovarelle &) {
     look.IsComplete = false;

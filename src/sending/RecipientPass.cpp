@@ -253,9 +253,11 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
   if (clean && !result.ToDelete.empty()) {
     list.SetFlagOfAll(RowFlag::ToDelete, false);
     for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
-    if (!campaign.Renewed.empty()) TakeOutOfRenewed(campaign);
-    NoteDeleted(campaign.Folder,
-                RowsWhere(list.Rows(), [](const TRow &row) { return row.GetFlag(RowFlag::ToDelete); }));
+    const std::vector<TRow> going =
+        RowsWhere(list.Rows(), [](const TRow &row) { return row.GetFlag(RowFlag::ToDelete); });
+    if (campaign.Renewed.empty()) KeepValuesOfCopies(list, going);
+    else TakeOutOfRenewed(campaign);
+    NoteDeleted(campaign.Folder, going);
     list.Rows().PackToDelete();
   }
   list.EndUpdate();

@@ -64,10 +64,14 @@ public:
       if (isTag ? source.find('<', 1) != source.npos
                 : item.Kind == HtmlItemKind::ClosingTag && source.find_first_of("{:/\\", 2) != source.npos)
         LookInto(source);
-      if (item.Kind == HtmlItemKind::StyleText) LookAtStyle(source);
-      else if (item.Kind == HtmlItemKind::Comment && isComment) LookInto(source);
-      else if (item.Kind == HtmlItemKind::Comment)
+      if (item.Kind == HtmlItemKind::StyleText) {
+        LookAtStyle(source);
+        if (source.find('&') != source.npos) LookAtStyle(DecodeEntities(source)); // as within a drawing
+      } else if (item.Kind == HtmlItemKind::Comment && isComment) {
+        LookInto(source);
+      } else if (item.Kind == HtmlItemKind::Comment) {
         LookAt(source.substr(std::min(source.find('>') + 1, source.size())), true);
+      }
     });
   }
   void LookAtBuilt(std::string_view html) {

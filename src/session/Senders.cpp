@@ -300,6 +300,11 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
   return owner;
 }
 
+bool TSenders::HasCompany(const std::string &address) const {
+  return std::ranges::any_of(session_.Settings.Names(allSenders),
+                             [&](const std::string &key) { return AreOfOneCompany(HTTPDecode(key), address); });
+}
+
 std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
   return CompanyWhere(sender, [&](const TSenderSettings &settings) {
     return std::ranges::any_of(session_.WebCopies.Items(), [&](const TWebCopyInfos &copy) {

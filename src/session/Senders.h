@@ -61,6 +61,9 @@ public:
   /// The same for one of whom nothing is known yet.
   void NoteFirst(const TCampaignDocument &campaign);
 
+  /// Somebody of its company has sent from here.
+  bool HasCompany(const std::string &address) const;
+
   // Another sender who was the last to use something, which this one has never done; empty without one.
   std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;
   /// Of the login; who has none is served like everybody.

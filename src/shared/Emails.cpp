@@ -260,7 +260,23 @@ std::string CorrectedAscii(std::string_view text, bool mayHaveRemark) {
   return IsEmail(address) ? address : std::string(text);
 }
 
+/// They come along from web pages and chats, and nobody sees what is wrong with such an address.
+std::string WithoutInvisible(std::string_view text) {
+  constexpr std::pair<char32_t, char32_t> invisible[] = {
+      {0xAD, 0xAD}, {0x200B, 0x200F}, {0x202A, 0x202E}, {0x2060, 0x2069}, {0xFEFF, 0xFEFF}};
+  std::string visible;
+  for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+    const char32_t character = NextCharacter(at, end);
+    if (std::ranges::none_of(invisible,
+                             [=](const auto &range) { return character >= range.first && character <= range.second; }))
+      AppendCharacter(visible, character);
+  }
+  return visible;
+}
+
 std::string Corrected(std::string_view text, bool mayHaveRemark) {
+  const std::string visible = IsAscii(text) ? "" : WithoutInvisible(text);
+  if (!visible.empty()) text = visible;
   if (!IsAscii(text) && text.size() <= longestTypo)
     if (std::string address = CorrectedAscii(WithAsciiDomains(text), mayHaveRemark); IsEmail(address)) return address;
   return CorrectedAscii(text, mayHaveRemark);

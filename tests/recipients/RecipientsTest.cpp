@@ -45,6 +45,17 @@ TEST_F(Recipients, OfTheSameAddressTheRowThatTellsMostStays) {
   EXPECT_THAT(Values("Tel"), ElementsAre("030", "2", ""));
 }
 
+TEST_F(Recipients, OfCopiesTheRowThatStaysTakesWhatOnlyTheOthersSay) {
+  Open("Email\tNom\tTel\tBon\r\na@x.example\tAnn\t030\t\r\na@x.example\t\t\tV7\r\n"
+       "b@x.example\tBob\t040\t\r\nb@x.example\tZoe\t\tV8\r\n");
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+  ask.Answer(Modal::Yes);
+  recipients.DeleteMarked(recipients.View);
+  EXPECT_THAT(Values("Nom"), ElementsAre("Ann", "Zoe"));
+  EXPECT_THAT(Values("Bon"), ElementsAre("V7", "V8"));
+  EXPECT_THAT(Values("Tel"), ElementsAre("030", "")) << "Zoe is somebody else at Bob's address";
+}
+
 TEST_F(Recipients, PeopleWithoutAnAddressAreNoCopiesOfEachOther) {
   Open("Email\tNom\r\n\tAnn\r\n \tBob\r\n\tCid\r\n");
   recipients.MarkDest(recipients.View, MarkRule::Duplicates);

@@ -337,6 +337,28 @@ TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
     }
 }
 
+/// Address, town and perhaps telephone change at once; who is new has the name of nobody who has gone.
+TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
+  Open("Email\r\n");
+  const std::string
+      header = "Nom;Prénom;Courriel;Téléphone;Code postal;Naissance\n",
+      others = "Gil;Jean;j@x.example;0601020304;75001;02/03/1970\nBlanc;Luc;l@x.example;0611;75001;01/01/1980\n";
+  ASSERT_GT(recipients.SrcSelectText(File("may.csv", header + others +
+                                                         "Roy;Anna;roy@x.example;0698765432;69001;04/05/1975\n"
+                                                         "Blanc;Marie;marie@x.example;0612345678;31000;06/07/1981\n")),
+            0);
+  campaign.Reached.RazSent(List(), true);
+  for (int i = 0; i < 2; ++i) ask.Answer(Modal::Yes); // who has the campaign keeps it
+  ASSERT_GT(recipients.SrcSelectText(File("june.csv", header + others +
+                                                          "Roy;Anna;roy@new.example;0698765432;13001;04/05/1975\n"
+                                                          "Blanc;Marie;marie@new.example;0655555555;31000;06/07/1981\n"
+                                                          "Roy;Paul;paul@new.example;0677777777;69001;08/09/1990\n")),
+            0);
+  EXPECT_THAT(ask.Asked, Contains(testing::AllOf(HasSubstr("roy@new.example (roy@x.example)"),
+                                                 HasSubstr("marie@new.example (marie@x.example)"))));
+  EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("paul@new.example ("))));
+}
+
 TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
   const std::string before =
       "Nombre;Apellidos;Email;CP;Ciudad\nPilar;Muñoz;p@x.example;01067;León\n"

@@ -430,6 +430,7 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
       {"<noembed><i title='</noembed><img src=\"https://pixel.example/b.gif\"><!--'>-->", "pixel.example", ""},
       {"<noembed><i title=\"</noembed><img src=\"https://pixel.example/f.gif\"></noembed>", "pixel.example", ""},
       {"<style>p{}</stylex{}p{background:url(https://pixel.example/g.gif)}></style>x", "pixel.example", ""},
+      {"<svg><style>p{background:url(http&#58;&#47;&#47;pixel.example/i.gif)}</style></svg>", "pixel.example", ""},
       {"<div style='data:0;background:url(https://pixel.example/c.gif)'>x</div>", "pixel.example", ""},
       {"<div style='/*(data:*/background:url(https://pixel.example/h.gif)'>x</div>", "pixel.example", ""},
       {"<div style=\"background:url(data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'/>)\">x</div>", "", ""},

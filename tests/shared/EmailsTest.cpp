@@ -42,6 +42,7 @@ TEST(EmailsTest, WhatIsWrongAndWhere) {
 TEST(EmailsTest, SlipsOfTypingAreMended) {
   const std::pair<const char *, const char *> cases[] = {{" ann@site.com\t", "ann@site.com"},
                                                          {"ann@site.com\u00A0", "ann@site.com"},
+                                                         {"\uFEFFann@si\u00ADte.com\u200B", "ann@site.com"},
                                                          {"\"'ann@site.com'\"", "ann@site.com"},
                                                          {"\"Ann, B.\" <ann@site.com>", "ann@site.com"},
                                                          {"annàsite.fr", "ann@site.fr"},

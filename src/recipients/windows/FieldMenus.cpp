@@ -5,10 +5,13 @@
 #include "shared/Loc.h"
 #include "ui/RichText.h"
 #include <QMenu>
+#include <algorithm>
+#include <span>
 
 namespace {
 
-constexpr int LongestValue = 60; // shown beside a field
+constexpr int LongestValue = 60;      // shown beside a field
+constexpr size_t MostEntries = 1'000; // nobody finds anything in a longer menu, and it would hold up each click
 
 void AddField(QMenu &menu, const QString &caption, const std::string &field, const TInsertField &insert) {
   // In menus an "&" underlines what follows.
@@ -21,7 +24,9 @@ void AddField(QMenu &menu, const QString &caption, const std::string &field, con
 void UpdateFieldMenu(QMenu &menu, const TRecipients &recipients, const TInsertField &insert) {
   menu.clear();
   const TDataList &list = recipients.List();
-  for (const int column : PlaceholderColumns(list)) {
+  std::vector<int> columns = PlaceholderColumns(list);
+  columns.resize(std::min(columns.size(), MostEntries));
+  for (const int column : columns) {
     const std::string field = "{" + list.getFieldCaption(column) + "}";
     QString caption = QString::fromStdString(field);
     if (const TRow row = recipients.GetCurrent())
@@ -32,7 +37,7 @@ void UpdateFieldMenu(QMenu &menu, const TRecipients &recipients, const TInsertFi
 
 void UpdateReferenceMenu(QMenu &menu, const std::vector<const TReference *> &references, const TInsertField &insert) {
   menu.clear();
-  for (const TReference *reference : references)
+  for (const TReference *reference : std::span(references).first(std::min(references.size(), MostEntries)))
     AddField(menu, QString::fromStdString("{" + reference->ID() + "}"), "{" + reference->ID() + "}", insert);
   menu.setEnabled(!references.empty());
   menu.menuAction()->setEnabled(!references.empty());

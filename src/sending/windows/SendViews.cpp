@@ -211,7 +211,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
                              (unaddressed.Count > 0 ? ". " + unaddressed.Text() : "") +
                              (doubtful.empty() ? "" : ". " + doubtful);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
-    const int most = preferences.Routing.Use ? 0 : preferences.MaxCount;
+    const int most = preferences.MaxCount;
     return most > 0 && most < left ? text + ". " + LocFormat("qsSendStopsAfter", most) : text;
   };
   page.Text("qsSendpage2_14", label());
