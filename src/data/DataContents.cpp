@@ -49,7 +49,8 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::BirthDate, "qsDTL_fcBirthDate",
      "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|geburtstag|fecha de nacimiento|fecha "
      "nacimiento|"
-     "cumpleanos|nacimiento|naissance|geb|geb datum|geboren|born|dob"},
+     "cumpleanos|nacimiento|naissance|anniversaire|date d'anniversaire|date anniversaire|ne le|nee le|geb|geb datum|"
+     "geboren|born|dob"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
      "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
      "direccion 2"},

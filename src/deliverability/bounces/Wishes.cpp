@@ -53,8 +53,10 @@ const std::vector<TRegExpr> Wishes = [] {
       "(désinscrivez|désabonnez|retirez|supprimez|enlevez|rayez)-(moi|nous))"
       "( de (votre|vos|cette|la) (listes?|newsletters?|lettres?|infolettres?|bulletins?)"
       "( de diffusion| d'envoi| d'informations?)?)?",
+      "((quiero|quisiera|deseo|quería|querría|me gustaría) )?"
       "((darme|denme|deme|dadme|dame) de baja|(elimínen|eliminen|bórren|borren|quíten|quiten)me)"
-      "( (de|en) (su|sus|la|esta) (listas?|newsletters?)( de correo| de distribución)?)?"};
+      "( (de|en|del) ?(su|sus|la|esta|este|el|vuestro)? ?(listas?|newsletters?|boletín|boletin(es)?)"
+      "( de correo| de distribución| de noticias)?)?"};
   return WholeSentences(wishes);
 }();
 
@@ -78,7 +80,7 @@ const std::vector<TRegExpr> Refusals = [] {
       "(nicht|nichts|keine( weiteren| solchen?)? " +
           mails + ")( mehr)?",
       "((ich|wir) (möchten?|wollen|will|wünschen?) )?(bitte )?keine[nr]?( weiteren?| solchen?| ihrer)* " + mails +
-          "( mehr)?( von (ihnen|euch))?( bekommen| erhalten| haben)?",
+          "( mehr)?( von (ihnen|euch)| an (mich|uns))?( bekommen| erhalten| haben)?",
       "hör(en sie|t)( bitte)? auf,? (mir|uns)( " + mails + ")? zu (schreiben|schicken|senden)",
       "(arrête[rz]|cesse[rz]) (de m'|de nous |de me )(écrire|envoyer)( des| vos| ces| tous)*( " + mails + ")?",
       "ne (m'|nous )(écrivez|envoyez|contactez) plus( rien| de| vos| ces)*( " + mails + ")?",
@@ -95,7 +97,7 @@ const std::vector<TRegExpr> Refusals = [] {
   return WholeSentences(refusals);
 }();
 
-const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|lista de correo");
+const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|lista de correo|bolet(í|i)n");
 
 const TRegExpr NoMoreWords[] = {
     TRegExpr(

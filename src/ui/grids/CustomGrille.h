@@ -145,6 +145,8 @@ protected:
   virtual void ToggleMarks() {}
   /// Called before rows are counted or chosen: a grid over a table takes over what has changed there.
   virtual void Sync() const {}
+  /// There is something to take over. Nobody may ask for it through the model: rows would go while Qt looks at them.
+  virtual bool IsBehind() const { return false; }
   /// A column has another place, by whomever.
   virtual void ColMoved() {}
   /// The width that the content of a column would take.

@@ -212,7 +212,7 @@ void TDataView::showEvent(QShowEvent *event) {
 
 void TDataView::Sync() const {
   // Under an open editor the rows stay where they are: its text belongs to the one that it was opened on.
-  if (stale_ && state() != EditingState) const_cast<TDataView *>(this)->UpdateRows();
+  if (IsBehind()) const_cast<TDataView *>(this)->UpdateRows();
 }
 
 void TDataView::UpdateRows() {

@@ -88,6 +88,7 @@ private:
   void ColMoved() override;
   void RowsChanged() override;
   void Sync() const override;
+  bool IsBehind() const override { return stale_ && state() != EditingState; }
   void RowChanged(const TRow &row) override { refreshRow(row); }
   void Sort(std::vector<TSortKey> keys);
 

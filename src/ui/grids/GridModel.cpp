@@ -6,7 +6,7 @@ TGridModel::TGridModel(TCustomGrille &grid) : QAbstractTableModel(&grid), grid_(
 
 QVariant TGridModel::data(const QModelIndex &index, int role) const {
   const TCol *col = grid_.ColOfSection(index.column());
-  if (!col || index.row() >= filled_) return {};
+  if (!col || index.row() >= filled_ || grid_.IsBehind()) return {};
   if (role == Qt::CheckStateRole && grid_.IsCheckCol(*col))
     return grid_.IsChecked(*col, index.row()) ? Qt::Checked : Qt::Unchecked;
   const bool isText = role == Qt::EditRole || (role == Qt::DisplayRole && col->GetVisible()); // else it would be spoken

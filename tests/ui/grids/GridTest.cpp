@@ -437,6 +437,20 @@ TEST_F(TGridTest, PaintingIsTakenOver) {
 }
 
 /// A screen reader asks for the cell that was chosen while its row still goes.
+/// Qt goes on with the cell that it has asked about.
+TEST_F(TGridTest, WhoAsksForACellTakesNoRowsAway) {
+  Show(People);
+  grid.hide(); // another page changes the list
+  const QAbstractItemModel &model = *grid.model();
+  ASSERT_EQ(model.rowCount(), 4);
+  grid.Table().Clear(false);
+  for (const int role : {Qt::CheckStateRole, Qt::DisplayRole})
+    for (int column = 0; column < model.columnCount(); ++column) model.data(model.index(2, column), role);
+  EXPECT_EQ(model.rowCount(), 4);
+  grid.show();
+  EXPECT_EQ(model.rowCount(), 0);
+}
+
 TEST(CustomGrille, NobodyReadsRowsThatWentAlready) {
   std::vector<std::string> rows{"one", "two", "three", "four"};
   bool wasBeyond = false;
