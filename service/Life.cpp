@@ -11,6 +11,7 @@ constexpr int64_t mostLives = 100'000;        // whatever a program tells, there
 constexpr int64_t week = 7 * 86'400, month = 30 * 86'400;
 
 constexpr const char *rise = R"(
+  DELETE FROM fetchedHits; -- with other numbers they would count twice
   UPDATE hits SET hit = hit + {0} WHERE hit >= {1};
   UPDATE deliveries SET lastHit = lastHit + {0} WHERE lastHit >= {1};
   UPDATE saidNo SET number = number + {0} WHERE number >= {1};

@@ -121,6 +121,11 @@ constexpr const char *migrations[] = {
   CREATE TABLE sentMessages(message TEXT, record TEXT, size INTEGER NOT NULL, people INTEGER NOT NULL,
     time INTEGER NOT NULL, PRIMARY KEY(message, record)) WITHOUT ROWID;
 )",
+    // 22: hits that a program has fetched, for others that have the same campaign; see Store.h.
+    R"(
+  CREATE TABLE fetchedHits(campaign INTEGER, hit INTEGER, time INTEGER NOT NULL, link INTEGER NOT NULL,
+    recipient TEXT NOT NULL, place TEXT NOT NULL, PRIMARY KEY(campaign, hit)) WITHOUT ROWID;
+)",
 };
 
 } // namespace

@@ -180,7 +180,9 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
     store_.DeleteDelivery(fields[2]);
     return SendText(response, "DelResults : OK.");
   }
-  const TPreparedResults delivery = store_.PrepareDelivery(fields[2]);
+  const std::string known = request.get_header_value(KnownHitHeader);
+  const TPreparedResults delivery =
+      store_.PrepareDelivery(fields[2], known.empty() ? std::nullopt : std::optional<int64_t>(converttoint(known)));
   SendText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.",
                                  delivery.Count, EncodeURLBase64(delivery.Name, true)));
 }

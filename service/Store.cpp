@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int64_t deliveryPage = 5000;
+constexpr int64_t deliveryPage = 5000, reportsCount = 62 * 86'400; // hits, and seconds since a campaign was made
 constexpr std::string_view idBegin = "1-"; // of campaigns; the number names the account in messages to the support
 
 constexpr size_t signedEnd = 8;
@@ -65,6 +65,8 @@ TStore::TStore(const std::string &folder) : folder_(folder) {
   key.Run();
   ownKey_ = key.Text(0);
   key.Reset();
+  database_->Prepare("DELETE FROM fetchedHits WHERE campaign IN (SELECT number FROM campaigns WHERE created < ?)")
+      .Run(std::time(nullptr) - reportsCount);
   LoadCampaigns();
   writer_ = std::jthread([this](const std::stop_token &stop) { WriteBatches(stop); });
 }
@@ -248,13 +250,20 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
   }
 }
 
-TPreparedResults TStore::PrepareDelivery(std::string_view campaign) {
+TPreparedResults TStore::PrepareDelivery(std::string_view campaign, std::optional<int64_t> known) {
   const int64_t number = NumberOf(campaign);
   {
     const std::lock_guard lock(batchMutex_);
     if (failing_) throw ETovarelle("the latest hits can't be delivered before they can be written");
   }
   const std::lock_guard lock(databaseMutex_);
+  if (known) {
+    constexpr const char *from = "FROM fetchedHits WHERE campaign = ? AND hit > ?";
+    TTransaction transaction(*database_);
+    database_->Prepare((std::string("INSERT OR IGNORE INTO hits SELECT * ") + from)).Run(number, *known);
+    database_->Prepare((std::string("DELETE ") + from)).Run(number, *known);
+    transaction.Commit();
+  }
   TStatement existing = database_->Prepare("SELECT name, count FROM deliveries WHERE campaign = ?");
   if (existing.Run(number)) return {std::string(existing.Text(0)), existing.Number(1), true};
   DropClicksOfScanners(*database_, number, std::time(nullptr));
@@ -350,6 +359,10 @@ bool TStore::DeleteDelivery(std::string_view campaign) {
   const int64_t number = delivery.Number(0), last = delivery.Number(1);
   delivery.Reset();
   JudgeOwnUnsubscriptions(*database_, Judgement::Final);
+  database_
+      ->Prepare("INSERT OR IGNORE INTO fetchedHits SELECT * FROM hits WHERE campaign = ?1 AND hit <= ?2 AND "
+                "(SELECT created FROM campaigns WHERE number = ?1) > ?3")
+      .Run(number, last, std::time(nullptr) - reportsCount);
   database_->Prepare("DELETE FROM hits WHERE campaign = ? AND hit <= ?").Run(number, last);
   database_->Prepare("DELETE FROM deliveries WHERE campaign = ?").Run(number);
   transaction.Commit();

@@ -72,8 +72,10 @@ public:
   /// in memory then, until they can.
   bool AddHits(std::span<const THit> hits);
 
-  /// Throws ETovarelle while hits can't be written: nobody is told that there are none.
-  TPreparedResults PrepareDelivery(std::string_view campaign);
+  /// Hits that were fetched and deleted come again for who has only those up to `known`: a colleague with campaigns of his own, or
+  /// a folder from a backup. They are kept for as long as reports of a campaign count. Throws ETovarelle while hits can't be
+  /// written: nobody is told that there are none.
+  TPreparedResults PrepareDelivery(std::string_view campaign, std::optional<int64_t> known = {});
   /// Reads on in a delivery: lines of time, recipient and link between TABs, the place when one
   /// is known, and "#" with the hit's number. Empty at its end; `position` begins
   /// with 0. None when there is no such delivery.

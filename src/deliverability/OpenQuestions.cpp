@@ -104,12 +104,10 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
 /// that he wants no more. An agency is asked about them when it sends for the customer whom they have answered. Those first whose
 /// words leave least doubt.
 TUnsettledPeople TOpenQuestions::WritersToRead() {
-  const TSenders senders(session_);
-  const std::string company = CompanyOf(session_.Campaign.Content.HeaderInfos.FromMail);
+  const auto isOfAnother = TSenders(session_).IsOfAnother(session_.Campaign.Content.HeaderInfos.FromMail);
   TUnsettledPeople mails = LoadUnsettled(folder_);
   std::erase_if(mails, [&](const TUnsettledPerson &person) {
-    const bool isForAnother = !person.To.empty() && CompanyOf(person.To) != company && senders.HasCompany(person.To);
-    return !IsByMail(person.Claim) || isForAnother;
+    return !IsByMail(person.Claim) || isOfAnother(person.To); // who waits for an answer there waits here neither
   });
   std::erase_if(mails,
                 [&](const TUnsettledPerson &person) { return !IsWishAlone(person.Words) && !IsRecipient(person.Who); });

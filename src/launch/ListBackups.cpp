@@ -9,6 +9,7 @@
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/OwnFiles.h"
 #include "shared/WorkFolder.h"
 #include <algorithm>
 
@@ -38,7 +39,9 @@ bool IsOfDay(const std::string &path, TDateTime day) {
 
 std::vector<TArchiveEntry> FilesToKeep(const std::string &folder) {
   std::vector<TArchiveEntry> entries;
-  for (const std::string &path : ListsIn(folder)) entries.push_back({.name = FileNameOf(path), .file = path});
+  for (const std::string &path : ListsIn(folder))
+    if (const std::string file = FileInside(folder, path); !file.empty()) // a link may lead to anybody's private file
+      entries.push_back({.name = FileNameOf(path), .file = file});
   if (!entries.empty() && FileExists(folder + BesideLists::Unsettled))
     entries.push_back({.name = BesideLists::Unsettled, .file = folder + BesideLists::Unsettled});
   return entries;

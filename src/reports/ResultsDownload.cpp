@@ -11,6 +11,7 @@
 #include "session/Session.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/ServiceSecret.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -48,9 +49,10 @@ public:
 
 private:
   /// The answer's body, which goes into the file if there is one.
-  std::string Ask(const TUrlParts &address, const std::string &path, DownloadCode failure,
-                  const std::string &file = "") {
+  std::string Ask(const TUrlParts &address, const std::string &path, DownloadCode failure, const std::string &file = "",
+                  const std::string &headers = "") {
     TRequestHttpParams params;
+    params.Headers = headers;
     params.SetAddress(address);
     params.Path = path;
     params.Timeout = request_.TimeOut;
@@ -91,10 +93,11 @@ private:
   std::vector<std::string> Command(const std::string &name, DownloadCode failure) {
     return Command(name, request_.CampaignId, failure);
   }
-  std::vector<std::string> Command(const std::string &name, const std::string &id, DownloadCode failure) {
+  std::vector<std::string> Command(const std::string &name, const std::string &id, DownloadCode failure,
+                                   const std::string &headers = "") {
     const TUrlParts server = ParseURL(account_.GetUrl);
     const std::string command = EncodeURLBase64("01\t" + name + "\t" + id, true);
-    return StringToList(Replace(Trim(Ask(server, server.Path + command, failure)), "\r", ""), '\n');
+    return StringToList(Replace(Trim(Ask(server, server.Path + command, failure, "", headers)), "\r", ""), '\n');
   }
 
   /// The name of the file with the hits; empty without any.
@@ -108,7 +111,9 @@ private:
   }
 
   std::string PrepareHits() {
-    const std::vector<std::string> answer = Command("GetResults", DownloadCode::NoResultsAnswer);
+    const std::optional<int64_t> known = LastKnownHit(request_.CampaignFolder, request_.CampaignId);
+    const std::vector<std::string> answer = Command("GetResults", request_.CampaignId, DownloadCode::NoResultsAnswer,
+                                                    known ? KnownHitHeader + (": " + std::to_string(*known)) : "");
     if (answer.size() != 3) result_.ErrorText = answer.empty() ? "" : answer[0];
     if (const std::string name = FileOfHits(answer); !name.empty()) return name;
     throw TEnd{DownloadCode::NothingNew};

@@ -267,9 +267,7 @@ int BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places)
 TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSource source, TProgress *progress) {
   const bool anew = source == TSource::Archive;
   const std::string message = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
-  const std::vector<std::string> known =
-      StringToList(ReadFileIfExists(folder + ResultsFile::LastHit).value_or(""), '\t');
-  int64_t last = known.size() == 2 && known[0] == message ? converttoint(Trim(known[1])) : 0;
+  int64_t last = LastKnownHit(folder, message).value_or(0);
   const std::string delivered =
       anew ? ReadArchive(folder) : TakeNewHits(ReadFile(folder + ResultsFile::Delivered), last);
   if (anew && TrimView(delivered).empty()) return {};
@@ -319,6 +317,13 @@ TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSou
 }
 
 } // namespace
+
+std::optional<int64_t> LastKnownHit(const std::string &campaignFolder, const std::string &message) {
+  const std::vector<std::string> known =
+      StringToList(ReadFileIfExists(campaignFolder + ResultsFile::LastHit).value_or(""), '\t');
+  if (known.size() == 2 && known[0] == message) return converttoint(Trim(known[1]));
+  return FileExists(campaignFolder + CampaignFile::TrackingResults) ? std::nullopt : std::optional<int64_t>(0);
+}
 
 bool IsMergeDue(const std::string &campaignFolder) {
   return FileExists(campaignFolder + ResultsFile::Delivered) || FileExists(campaignFolder + ResultsFile::Unsubscribed);

@@ -20,6 +20,7 @@
 // read again afterwards.
 #pragma once
 #include "shared/Ask.h"
+#include <optional>
 #include <string>
 
 struct ResultsFile {
@@ -45,6 +46,8 @@ struct TMergePlaces {
   std::string Blacklists, ApplicationData = {}; // folders
 };
 
+/// The number of the last hit of this message that is in its results. None when nobody knows how far they go.
+std::optional<int64_t> LastKnownHit(const std::string &campaignFolder, const std::string &message);
 /// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
 bool IsMergeDue(const std::string &campaignFolder);
 /// Somebody else had the campaign, and may have written them.

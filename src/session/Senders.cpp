@@ -300,9 +300,11 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
   return owner;
 }
 
-bool TSenders::HasCompany(const std::string &address) const {
-  return std::ranges::any_of(session_.Settings.Names(allSenders),
-                             [&](const std::string &key) { return AreOfOneCompany(HTTPDecode(key), address); });
+std::function<bool(const std::string &to)> TSenders::IsOfAnother(const std::string &sender) const {
+  std::set<std::string> others;
+  for (const std::string &key : session_.Settings.Names(allSenders)) others.insert(CompanyOf(HTTPDecode(key)));
+  others.erase(CompanyOf(sender));
+  return [others](const std::string &to) { return !to.empty() && others.contains(CompanyOf(to)); };
 }
 
 std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {

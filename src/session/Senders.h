@@ -5,6 +5,7 @@
 #pragma once
 #include "campaign/CampaignDocument.h"
 #include <array>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -61,8 +62,8 @@ public:
   /// The same for one of whom nothing is known yet.
   void NoteFirst(const TCampaignDocument &campaign);
 
-  /// Somebody of its company has sent from here.
-  bool HasCompany(const std::string &address) const;
+  /// Whether a mail to that address was meant for another company that sends from here. For any thread.
+  std::function<bool(const std::string &to)> IsOfAnother(const std::string &sender) const;
 
   // Another sender who was the last to use something, which this one has never done; empty without one.
   std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;

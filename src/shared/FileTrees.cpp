@@ -53,11 +53,21 @@ std::vector<TFolderEntry> ReadFolder(const std::string &folder) {
   return entries;
 }
 
+/// A pipe that nobody writes to, or a device, would be read for ever.
+bool HasEnd(const TFolderEntry &entry, const std::string &path) {
+  if (entry.type != DT_LNK) return entry.type == DT_REG || entry.type == DT_UNKNOWN;
+  struct stat target;
+  return stat(path.c_str(), &target) != 0 || S_ISREG(target.st_mode);
+}
+
 template <class TVisit> void VisitFiles(const std::string &folder, bool withSubfolders, const TVisit &visit) {
   for (const TFolderEntry &entry : ReadFolder(folder)) {
     const std::string path = folder + entry.name;
-    if (!entry.LeadsToFolder(path)) visit(path);
-    else if (entry.IsFolder() && withSubfolders) VisitFiles(path + "/", true, visit);
+    if (!entry.LeadsToFolder(path)) {
+      if (HasEnd(entry, path)) visit(path);
+    } else if (entry.IsFolder() && withSubfolders) {
+      VisitFiles(path + "/", true, visit);
+    }
   }
 }
 

@@ -20,5 +20,8 @@ inline std::string ServiceSecretFolder(const std::string &applicationData) { ret
 constexpr const char *ServiceSecretHeader = "Authorization";
 inline std::string ServiceSecretValue(const std::string &secret) { return "Bearer " + secret; }
 
+/// Tells with a request for results the number of the latest hit that the campaign has; 0 when it never had any.
+constexpr const char *KnownHitHeader = "X-Known-Hit";
+
 /// 26 letters and digits that nobody can guess.
 std::string NewSecretName();

@@ -10,6 +10,7 @@
 #include "online/SilentServers.h"
 #include "online/TrackingActions.h"
 #include "reports/SentMessages.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
@@ -168,6 +169,7 @@ std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
   return [folder = pool.Folder(), campaigns = workspace.Folders.Campaigns,
           selection = WithBlockedElsewhere(pool.Selection(), workspace.Campaign.Folder,
                                            workspace.Campaign.Content.HeaderInfos.FromMail),
+          isOfAnother = TSenders(workspace).IsOfAnother(workspace.Campaign.Content.HeaderInfos.FromMail),
           service = TServiceNews(workspace, longestSilence),
           renew = workspace.SqlImports.Renewal(workspace.Blacklists.RenewedInUse())] {
     try {
@@ -180,6 +182,6 @@ std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
       for (const std::string &list : selection)
         if (const std::string moved = place + FileNameOf(list); FolderOf(list) == folder && FileExists(moved))
           lists.push_back(moved);
-    return ReadRowlists(folder, lists, {}, Doubtful::Wait);
+    return ReadRowlists(folder, lists, {}, Doubtful::Wait, isOfAnother);
   };
 }

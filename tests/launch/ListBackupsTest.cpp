@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "shared/Archive.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
@@ -54,6 +55,14 @@ TEST_F(Backups, OneADayAndTheOldestGo) {
   EXPECT_EQ(left.size(), 7u);
   EXPECT_THAT(std::vector(left.begin() + 1, left.end()), ElementsAre("18", "17", "16", "15", "14", "13"));
   EXPECT_EQ(GetFiles(folder, "*.zip").size(), 11u);
+}
+
+/// A colleague may make links in a shared folder; the copy is made with this person's rights.
+TEST_F(Backups, PrivateFilesAreNotCopied) {
+  const TTemporaryFolder home;
+  WriteFile(home / "key", "secret");
+  std::filesystem::create_symlink(home / "key", folder + "Stop.dbe");
+  EXPECT_EQ(ReadFromArchive(BackUpLists(folder), "Stop.dbe"), "");
 }
 
 TEST_F(Backups, ANameThatMeansAnotherDayElsewhereStays) {

@@ -8,6 +8,7 @@
 #include "reports/ScriptedService.h"
 #include "reports/SentMessages.h"
 #include "shared/Ciphers.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -67,6 +68,20 @@ TEST_F(ResultsDownload, BringsTheHitsOfTheServiceOnce) {
   result = Run();
   EXPECT_EQ(result.Code, DownloadCode::NothingNew);
   EXPECT_EQ(result.Counters, TMergeCounters());
+
+  // A colleague has the campaign among his own, or the folder comes back from a backup.
+  const std::string first = request.CampaignFolder, older = folder / "Older/";
+  CopyTree(first, older);
+  DelTree(older + "Tracking/");
+  request.CampaignFolder = older;
+  EXPECT_EQ(Run().Counters, (TMergeCounters{3, 1, 2, 0}));
+  visit(1, 1);
+  for (const std::string &campaign : {older, first, older, first}) {
+    request.CampaignFolder = campaign;
+    result = Run();
+  }
+  EXPECT_EQ(result.Code, DownloadCode::NothingNew);
+  EXPECT_EQ(ReadFile(first + CampaignFile::TrackingResults), ReadFile(older + CampaignFile::TrackingResults));
 }
 
 TEST_F(ResultsDownload, TellsWhichRequestFailed) {

@@ -6,6 +6,7 @@
 #include "support/TemporaryFolder.h"
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 namespace fs = std::filesystem;
 
@@ -79,6 +80,9 @@ TEST(FileTrees, Lists) {
   }
   EXPECT_EQ(GetFiles(folder.Path(), "*.html", true), (std::vector{folder / "a/x.HTML"}));
   EXPECT_EQ(GetFiles(folder.Path(), "*.*", false).size(), 0u);
+  ASSERT_EQ(mkfifo((folder / "a/pipe.html").c_str(), 0600), 0);
+  fs::create_symlink("/dev/zero", folder / "a/endless.html");
+  EXPECT_EQ(GetFiles(folder.Path(), "*.html", true).size(), 1u) << "nobody could read them to their end";
   const auto folders = GetFolders(folder.Path(), "A", true);
   ASSERT_EQ(folders.size(), 2u);
   EXPECT_EQ(folders[0].name, "b");

@@ -15,6 +15,8 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -100,10 +102,17 @@ std::vector<TTakenCopy> TakeCopies(const std::string &folder) {
   return taken;
 }
 
+/// In a shared folder somebody else could have this person's own files copied.
+static bool IsLinkOfOthers(const std::string &path) {
+  struct stat link;
+  return lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode) && link.st_uid != geteuid() && link.st_uid != 0;
+}
+
 std::vector<std::string> ListsIn(const std::string &folder) {
   std::vector<std::string> lists;
   for (const ListKind kind : {ListKind::Emails, ListKind::Domains, ListKind::Bounces, ListKind::Abuses})
     std::ranges::move(GetFiles(folder, "*" + std::string(ExtensionOfList(kind))), std::back_inserter(lists));
+  std::erase_if(lists, IsLinkOfOthers);
   return lists;
 }
 

@@ -64,7 +64,7 @@ bool TRowlists::IsInAbusesList(std::string_view address) const { return abuses_.
 
 /// Who has unsubscribed and isn't in a blacklist yet.
 static void AddUnsettled(TRowlists &lists, const std::string &folder, const std::vector<std::string> &blacklists,
-                         Doubtful doubtful) {
+                         Doubtful doubtful, const TIsOfAnother &isOfAnother) {
   const auto isTicked = [&](const std::string &name) {
     return std::ranges::any_of(blacklists,
                                [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
@@ -72,7 +72,8 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
   for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
     const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::Moved || IsByMail(person.Claim);
     const bool isFree = person.Claim == TClaim::Dismissed || person.Claim == TClaim::Told ||
-                        (isDoubtful && doubtful == Doubtful::MayBeWrittenTo);
+                        (isDoubtful && doubtful == Doubtful::MayBeWrittenTo) ||
+                        (IsByMail(person.Claim) && isOfAnother && isOfAnother(person.To));
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
     else lists.AddEntry(person.Who);
@@ -80,7 +81,7 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
 }
 
 TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
-                             const TEditedRows &edited, Doubtful doubtful) {
+                             const TEditedRows &edited, Doubtful doubtful, const TIsOfAnother &isOfAnother) {
   const auto lists = std::make_shared<TRowlists>();
   std::string unreadable, missing;
   const auto add = [&](const std::string &path) {
@@ -106,7 +107,7 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
   }
   try {
     if (doubtful == Doubtful::Wait) FindBlockedBefore(blacklistsFolder, blacklists);
-    AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful);
+    AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful, isOfAnother);
   } catch (const ETovarelle &error) {
     AddName(unreadable, "Unsubscribed", error.what());
   }

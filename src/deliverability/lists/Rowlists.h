@@ -58,5 +58,8 @@ enum class Doubtful { MayBeWrittenTo, Wait };
 /// The same from the files alone: `blacklists` are paths. For any thread. `edited` gives the rows of a list that is open
 /// already, or null.
 using TEditedRows = std::function<const TDataList *(const std::string &path)>;
+/// Who has answered another company that sends from here isn't waited for.
+using TIsOfAnother = std::function<bool(const std::string &to)>;
 TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
-                             const TEditedRows &edited = {}, Doubtful doubtful = Doubtful::MayBeWrittenTo);
+                             const TEditedRows &edited = {}, Doubtful doubtful = Doubtful::MayBeWrittenTo,
+                             const TIsOfAnother &isOfAnother = {});

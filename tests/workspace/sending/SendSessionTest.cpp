@@ -11,6 +11,7 @@
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "message/MsgBuilder.h"
 #include "online/AccountTexts.h"
 #include "online/HttpClient.h"
@@ -801,6 +802,31 @@ TEST_F(SendSession, WhatComesBackProvesItselfByTheMessageThatItQuotes) {
     EXPECT_EQ(found, 1) << "without a question: " << text;
     DeleteFile(workspace->Folders.Blacklists + ListName::Bounces);
   }
+}
+
+/// An agency's customers have one mailbox for answers.
+TEST_F(SendSession, WhoHasAnsweredAnotherCustomerGetsTheMessageUnasked) {
+  TCampaignDocument other;
+  other.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@adler.example"; });
+  TSenders(*workspace).Note(other);
+  const auto answer = [&](int who, const std::string &to) {
+    ChangeUnsettled(workspace->Folders.Blacklists, [&](TUnsettledPeople &people) {
+      people.push_back({.Who = Address(who),
+                        .List = ListName::DefaultEmails,
+                        .Claim = TClaim::Answered,
+                        .Message = Address(who) + " 1",
+                        .Words = "No more mails, please.",
+                        .To = to});
+    });
+  };
+  MakeList(3);
+  answer(1, "news@adler.example");
+  answer(2, campaign().Content.HeaderInfos.FromMail);
+  ask.AnswerTicks(std::vector{true});
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
+  ASSERT_EQ(ask.Ticks.rows.size(), 1u);
+  EXPECT_EQ(ask.Ticks.rows[0].name, Address(2));
 }
 
 TEST_F(SendSession, WhoLeavesTheBouncesGetsTheMessageAfterAll) {
