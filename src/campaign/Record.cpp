@@ -254,10 +254,11 @@ struct TRecord::TFile {
   std::optional<size_t> LastAt, LastButOneAt; // messages of a send that have reached somebody
   int64_t Time = 0;                           // seconds since 1970
   bool IsOfThisComputer() const { return Head.size() > 1 && Head[1] == ThisComputer(); }
-  /// A letter is known by its id, or by the digest of its message.
+  /// A letter is known by its id, by the digest of its message, or by a send.
   bool IsOf(const std::vector<std::string> &letter) const {
     return std::ranges::find_first_of(Head.begin() + 3, Head.end(), letter.begin(), letter.end()) != Head.end() ||
-           (Head.size() > 1 && std::ranges::find(letter, Head[1]) != letter.end());
+           (Head.size() > 1 && (std::ranges::find(letter, Head[1]) != letter.end() ||
+                                std::ranges::find(letter, SendOf(Head[0])) != letter.end()));
   }
   bool IsOfSend() const { return Head.size() > 4; }
   int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }

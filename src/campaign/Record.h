@@ -12,7 +12,8 @@
 //   sent 1 <id of the file> <computer> <its present start> <letter> <message>
 //                        the letter's id at the online service, or "-"; a digest of what people read, which only sends name.
 //                        The id of the file is the time in hexadecimal, "-" and the id of the send, which may have several
-//                        files. In the place of a letter may stand a note of workspace/SentFromHere.cpp, such as "gone:..."
+//                        files. In the place of a letter may stand a note of workspace/SentFromHere.cpp, such as "gone:...", or of
+//                        routing/NotedSessions.h
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   ? KEY KEY...         a message is about to reach them
 //   t <minutes>          the next message leaves only then, by the platform: minutes since 1970
@@ -125,7 +126,8 @@ public:
   TRecord &operator=(const TRecord &) = delete;
 
   /// Of the people of one letter more is known from now on: a campaign is used for many. `letter` is its id at the online
-  /// service, or several where one was continued in a copy of the campaign; none for those that aren't followed.
+  /// service, or several where one was continued in a copy of the campaign; none for those that aren't followed. The id
+  /// of a send (TSendRecord) stands for what it has sent.
   /// Throws EFileError.
   void Follow(std::vector<std::string> letter);
   /// People whom that letter has reached. That some of them may get it again takes nothing back.

@@ -12,13 +12,12 @@ template <class TItems> auto FindId(TItems &items, std::string_view id) {
   return std::find_if(items.begin(), items.end(), [&](const auto &item) { return EqualNoCase(item.Id, id); });
 }
 
-/// How many seconds the clock of a folder is before this computer's.
+} // namespace
+
 int64_t SecondsAhead(const std::string &folder) {
   const int64_t ahead = UTCTimeIn(folder).Milliseconds() - UTCTimeNow().Milliseconds();
   return (ahead + (ahead < 0 ? -500 : 500)) / 1000;
 }
-
-} // namespace
 
 void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) {
   EmptyFinishedRoutingIds();

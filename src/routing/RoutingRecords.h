@@ -48,6 +48,9 @@ struct TDelayedRoutingID {
   bool operator==(const TDelayedRoutingID &) const = default;
 };
 
+/// How many seconds the clock of a folder is before this computer's.
+int64_t SecondsAhead(const std::string &folder);
+
 class TRoutingRecords {
 public:
   /// Both files; a missing one is empty. Throws EFileError.

@@ -6,6 +6,7 @@
 #include "campaign/SaveSending.h"
 #include "online/ProxyAuthenticate.h"
 #include "routing/HttpRoutingPlatform.h"
+#include "routing/NotedSessions.h"
 #include "routing/OpenSessions.h"
 #include "routing/RoutingServer.h"
 #include "routing/SessionPeople.h"
@@ -258,6 +259,7 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
   WriteHistory(id,
                LocFormat(hasNotLeft ? "qsSessionLost" : "qsSessionInterrupted", InterfaceDateTime(TDateTime::Now())));
   people.Delete();
+  NoteSessionEnd(session_.Campaign.RecordPlaces(), id, hasNotLeft ? SessionEnd::Never : SessionEnd::Told);
   if (records_.DeleteDelayedRoutingID(id)) SaveDelayed();
   const TFinishedRoutingID record{.Id = id,
                                   .Date = planned ? FormatDateTime("dd/mm/yyyy hh:nn", planned) : "",
@@ -356,6 +358,8 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
   if (IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);
     if (session.IsInterrupted()) doubtful = people.Read();
+    // Told before an older folder came back: they have been asked about.
+    if (!NoteSessionEnd(session_.Campaign.RecordPlaces(), id, SessionEnd::Told)) doubtful.clear();
     const TOpenSessions open(session_.Folders.Blacklists);
     if (!doubtful.empty()) open.Delete(id); // they are asked about now
     else if (session.State == RoutingState::Sending && people.Exist()) open.Close(id, TOpenSessions::Ended::Delivered);
@@ -519,6 +523,7 @@ void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bo
 
 void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
   session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { deletefrom(settings.Routing.Ids, id); });
+  NoteSessionEnd(session_.Campaign.RecordPlaces(), id, SessionEnd::Never);
   if (records_.DeleteDelayedRoutingID(id)) SaveDelayed();
 }
 

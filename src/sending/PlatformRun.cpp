@@ -136,6 +136,8 @@ void TPlatformRun::WriteDown(TDateTime leavesAt, MessageFate fate) {
   areWrittenDown_ = true;
 }
 
+const std::string &TPlatformRun::SendId() const { return record_->Id(); }
+
 void TPlatformRun::Conclude(MessageFate fate) {
   if (areWrittenDown_) record_->Conclude(fate);
 }

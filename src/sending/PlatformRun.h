@@ -30,6 +30,8 @@ protected:
   std::string WorkFile(const char *name) const { return *work_ / name; }
   const TMailPlan &Plan() const { return plan_; }
   const std::vector<std::string> &Addresses() const { return addresses_; }
+  /// As the record names it. Not for a test.
+  const std::string &SendId() const;
   void ShowPercent(int percent);
 
 private:

@@ -1,6 +1,7 @@
 #include "sending/RoutingRun.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "routing/NotedSessions.h"
 #include "routing/OpenSessions.h"
 #include "routing/SessionPeople.h"
 #include "shared/Archive.h"
@@ -60,9 +61,11 @@ void TRoutingRun::CountAsReached() {
   const int64_t wait =
       routing_.Scheduled ? LocalToUTC(routing_.Scheduled).Milliseconds() - UTCTimeNow().Milliseconds() : 0;
   try {
-    TOpenSessions(shared).Add({routing_.RoutingId, (UTCTimeIn(shared).Milliseconds() + wait + 500) / 1000,
-                               routing_.Blacklists, LastFolder(Plan().CampaignFolder)},
+    const int64_t start = (UTCTimeIn(shared).Milliseconds() + wait + 500) / 1000;
+    TOpenSessions(shared).Add({routing_.RoutingId, start, routing_.Blacklists, LastFolder(Plan().CampaignFolder)},
                               mayRefuse);
+    NoteSession(Plan().Record, routing_.CampaignId,
+                {.Id = routing_.RoutingId, .Send = SendId(), .Start = routing_.Scheduled ? start : 0});
     people.Write(Addresses());
     WriteDown(routing_.Scheduled);
   } catch (...) {

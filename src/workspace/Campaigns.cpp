@@ -23,6 +23,7 @@
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "reports/SentMessages.h"
+#include "routing/NotedSessions.h"
 #include "routing/RoutingRecords.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
@@ -414,6 +415,10 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       preferences.ForgetTracking();
       preferences.Tracking.FormerIds.clear();
     }
+    if (*isOurs && original.empty() && !isGiven)
+      NoteBeside(w_, [&] {
+        if (TakeBackSessions(document, w_.Folders.Blacklists)) SaveSending(document, w_.Ask);
+      });
     if (!preferences.Tracking.Id.empty()) TSenders(w_).NoteFirst(document);
   }
   // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
@@ -745,30 +750,32 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
 }
 
 /// The platform has the message and its people.
-static std::string WhatStillLeaves(const std::string &folder) {
-  TRoutingRecords sessions;
+static std::string WhatStillLeaves(const std::string &folder, const TFolders &folders) {
+  std::vector<TDateTime> times;
   try {
+    TRoutingRecords sessions;
     sessions.LoadFinishedRoutingIds(folder);
-  } catch (const EFileError &) {
-    return "";
+    for (const TDelayedRoutingID &session : sessions.Delayed()) times.push_back(session.SendDate);
+    for (const TNotedSession &session : ForgottenSessions(folder, folders.ApplicationData()))
+      if (!session.IsOver) times.push_back(session.LeavesAt(folders.Blacklists));
+  } catch (const EFileError &) { // some are known, perhaps
   }
   std::string text;
-  for (const TDelayedRoutingID &session : sessions.Delayed())
-    if (session.SendDate > TDateTime::Now())
-      text += "||" + LocFormat("qsDeletedStillLeaves", DateAndTimeInWords(session.SendDate));
+  for (const TDateTime &time : times)
+    if (time > TDateTime::Now()) text += "||" + LocFormat("qsDeletedStillLeaves", DateAndTimeInWords(time));
   return text;
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
   std::string leaving;
   do {
-    leaving = WhatStillLeaves(folder);
+    leaving = WhatStillLeaves(folder, w_.Folders);
     if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + leaving,
                          .caption = Loc("qsDeleteprojectCaption"),
                          .acts = {"qsdestroy"},
                          .destroys = true}))
       return true;
-  } while (WhatStillLeaves(folder) != leaving); // a colleague has planned it meanwhile
+  } while (WhatStillLeaves(folder, w_.Folders) != leaving); // a colleague has planned it meanwhile
   const bool wasOpen = folder == w_.Campaign.Folder;
   if (wasOpen) w_.Campaign.LetGo();
   try {

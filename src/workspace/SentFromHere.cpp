@@ -12,6 +12,11 @@
 #include "reports/LinkCounters.h"
 #include "reports/ResultsMerge.h"
 #include "reports/SentMessages.h"
+#include "reports/Unsubscribed.h"
+#include "routing/NotedSessions.h"
+#include "routing/OpenSessions.h"
+#include "routing/RoutingRecords.h"
+#include "routing/SessionPeople.h"
 #include "sending/DoubtfulPeople.h"
 #include "session/CampaignFolders.h"
 #include "shared/Acts.h"
@@ -160,6 +165,44 @@ void TakeBackMessage(const std::string &campaignFolder, const std::string &ownDa
   if (sent && sent->Unsubscribing != (own.empty() ? std::vector<int32_t>() : own[0].Unsubscribing)) return;
   settings.WriteString("Tracking", "IDCMP", letters.back());
   settings.SaveTo(path);
+}
+
+/// Whom the session writes to. The list may be older than that, too.
+static std::vector<std::string> PeopleOf(const TNotedSession &session, const TCampaignDocument &campaign,
+                                         const TOpenSessions &open) {
+  TRecord record(campaign.RecordPlaces());
+  record.Follow({session.Send});
+  record.Read();
+  std::set<std::string> keys;
+  record.EachOfLetter([&](std::string_view key) { keys.emplace(key); });
+  std::vector<std::string> people;
+  for (const std::string &address : open.AddressesOf(session.Id))
+    if (keys.erase(KeyOfAddress(address, campaign.Recipients))) people.push_back(address);
+  std::ranges::move(AddressesOf(campaign.Recipients, std::vector(keys.begin(), keys.end())),
+                    std::back_inserter(people));
+  return people;
+}
+
+bool TakeBackSessions(TCampaignDocument &campaign, const std::string &blacklists) {
+  const std::vector<TNotedSession> sessions = ForgottenSessions(campaign.Folder, campaign.OwnData);
+  if (sessions.empty()) return false;
+  const TOpenSessions open(blacklists);
+  TRoutingRecords records;
+  records.LoadFinishedRoutingIds(campaign.Folder);
+  std::string &ids = campaign.Preferences.Routing.Ids;
+  for (const TNotedSession &session : sessions) {
+    ids = CleanUpRoutIDs(ids + ";" + session.Id);
+    const auto people = session.IsOver ? std::vector<std::string>() : PeopleOf(session, campaign, open);
+    if (people.empty()) continue; // the platform tells how it ended
+    TSessionPeople(campaign.Folder, session.Id).Write(people);
+    if (const TDateTime time = session.LeavesAt(blacklists))
+      records.AddDelayedRoutingID(session.Id, time, TDateTime::Now());
+    if (!open.AddressesOf(session.Id).empty() || open.EndOf(session.Id)) continue;
+    const int64_t start = session.Start ? session.Start : UTCTimeIn(blacklists).Milliseconds() / 1000;
+    open.Add({session.Id, start, UnsubscribeRulesOf(campaign.Folder).Blacklists, LastFolder(campaign.Folder)}, people);
+  }
+  records.SaveDelayedRoutingIds(campaign.Folder);
+  return true;
 }
 
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) {

@@ -10,6 +10,8 @@
 #include <string>
 #include <vector>
 
+class TCampaignDocument;
+
 /// All that the campaign names as its own, as the online service knows them.
 std::vector<std::string> LettersOf(const std::string &campaignFolder);
 /// Of what people read. Whoever once got the archive of a newsletter has its ids, and may write another one under them.
@@ -30,6 +32,9 @@ void EnterPresentMessages(const std::string &campaignsFolder, const std::string 
 /// A folder from before the campaign was sent came back, from a backup, say: the record knows the message by which its results go
 /// on arriving. Not when other links unsubscribe in it: whoever clicks there is listed. Throws ETovarelle.
 void TakeBackMessage(const std::string &campaignFolder, const std::string &ownData, const std::string &blacklists);
+/// The same for sessions at the platform: it is asked about them again, and they can be canceled. True when there were any.
+/// Throws EFileError.
+bool TakeBackSessions(TCampaignDocument &campaign, const std::string &blacklists);
 /// The folder or archive lay there before the record began, which it hasn't yet.
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder);
 /// The record doesn't know the message by which the campaign would fetch results or block people: it is somebody else's, or its

@@ -5,6 +5,7 @@
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "peers/RawServer.h"
+#include "routing/NotedSessions.h"
 #include "routing/OpenSessions.h"
 #include "routing/ScriptedPlatform.h"
 #include "routing/SessionPeople.h"
@@ -205,11 +206,12 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
   };
   TOpenSessions(session.Folders.Blacklists).Close("1-4", TOpenSessions::Ended::Delivered);
   std::vector<std::string> asked;
-  QObject::connect(&sessions, &TRoutingSessions::Lost,
-                   [&](TDateTime, const std::vector<std::string> &people) { asked = people; });
+  const auto ask = [&](TDateTime, const std::vector<std::string> &people) { asked = people; };
+  QObject::connect(&sessions, &TRoutingSessions::Lost, ask);
   for (const auto &next : cases) {
     SCOPED_TRACE(next.id);
     asked.clear();
+    NoteSession(session.Campaign.RecordPlaces(), "id", {.Id = next.id, .Send = "send"});
     const TSessionPeople people(Folder(), next.id);
     people.Write(both);
     people.Confirm();
@@ -224,6 +226,11 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
     asked.clear();
     Ask();
     EXPECT_FALSE(WaitUntil([&] { return !asked.empty(); }, 100)) << "again";
+    TRoutingSessions older{session, tracking, recipients, cheats}; // of a folder from before it was told
+    QObject::connect(&older, &TRoutingSessions::Lost, ask);
+    older.SetShown(true);
+    EXPECT_TRUE(WaitUntil([&] { return older.Find(next.id) != nullptr; }));
+    EXPECT_FALSE(WaitUntil([&] { return !asked.empty(); }, 100)) << "once more";
   }
 }
 

@@ -12,6 +12,7 @@
 #include "publishing/MessageLinks.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
+#include "routing/OpenSessions.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
 #include "sending/PlannedSend.h"
@@ -246,6 +247,15 @@ protected:
     ASSERT_TRUE(workspace->Campaigns.Open(folder)) << testing::PrintToString(ask.Asked);
     ask.Asked.clear();
   }
+  /// The campaign's folder alone, for who has sent.
+  void PutBack() {
+    const std::string folder = Folder();
+    EXPECT_TRUE(workspace->Campaigns.SaveCampaign());
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(campaigns + "Other" + std::to_string(++others_) + "/"));
+    DelTree(folder);
+    CopyTree(backup + folder.substr(campaigns.size()), folder);
+    ask.Asked.clear();
+  }
   void TakeCopy(const std::string &name) {
     ask.AnswerText(name);
     ask.Answer(Modal::Yes); // a new campaign: everybody gets it
@@ -257,6 +267,9 @@ protected:
   const std::string campaigns = disk / "CampaignPath/", backup = disk / "backup/";
   TTemporaryFolder other;
   TSettings colleague{other / "settings"};
+
+private:
+  int others_ = 0;
 };
 
 TEST_F(RestoredFolder, WhomItHasForgottenTheServiceRemembers) {
@@ -330,6 +343,67 @@ TEST_F(RestoredFolder, ACopyOfWhatThePlatformWillSendAndFollowIsAskedAbout) {
 }
 
 /// Names say more than numbers, and nobody is asked twice.
+TEST_F(RestoredFolder, WhatThePlatformWillSendCanStillBeCanceled) {
+  UseRouting(true);
+  SendAfterBackup(IncMinute(TDateTime::Now(), 90));
+  PutBack();
+  const TOpenSessions open(workspace->Folders.Blacklists); // whoever says no is taken out of these
+  const std::vector<TOpenSession> before = open.Items();
+  DelTree(workspace->Folders.Blacklists + "Sessions/");
+  ask.Answer(Modal::Cancel);
+  workspace->Campaigns.DestroyCampaign(Folder());
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("still go out"))) << "it leaves all the same";
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  const auto openCampaign = [&] {
+    ASSERT_TRUE(workspace->Campaigns.Open(Folder())) << testing::PrintToString(ask.Asked);
+    sessions.SetShown(true);
+    ASSERT_TRUE(WaitUntil([&] { return !sessions.Items().empty(); }));
+  };
+  openCampaign();
+  ASSERT_TRUE(sessions.HasScheduled());
+  ASSERT_THAT(open.Items(), SizeIs(1));
+  EXPECT_EQ(open.Items()[0].Start, before.at(0).Start);
+  EXPECT_EQ(open.Items()[0].Blacklists, before[0].Blacklists);
+  EXPECT_THAT(open.AddressesOf(before[0].Id), SizeIs(people));
+  EXPECT_THAT(sessions.Items().front().TimeLeft(), HasSubstr("1 h"));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_TRUE(WaitUntil([&] { return campaign().Preferences.SendCount == people; }));
+  EXPECT_FALSE(campaign().IsDirty());
+  TakeCopy("Copy");
+  ASSERT_TRUE(workspace->Campaigns.Open(campaign().Folder));
+  EXPECT_EQ(campaign().Preferences.Routing.Ids, "");
+
+  openCampaign();
+  ask.Answer(Modal::Yes);
+  sessions.Cancel(sessions.Items().front().Id);
+  EXPECT_TRUE(WaitUntil([&] { return campaign().SentCount() == 0; }));
+  PutBack();
+  openCampaign();
+  EXPECT_FALSE(sessions.HasScheduled());
+  EXPECT_EQ(sessions.Items().front().State, RoutingState::Stopped);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+TEST_F(RestoredFolder, WhomThePlatformDidntReachIsStillTold) {
+  server.OnRecipient = [](const std::string &address) { return address == Address(1) ? "550 no such user" : ""; };
+  UseRouting(true);
+  SendAfterBackup();
+  PutBack();
+  for (const bool isAll : {false, true}) { // by then the program has told it once
+    if (isAll) {
+      workspace.reset();
+      DelTree(campaigns);
+      CopyTree(backup, campaigns);
+      Start();
+      workspace->Tracking.AskForAccount();
+    }
+    ASSERT_TRUE(workspace->Campaigns.Open(Folder())) << testing::PrintToString(ask.Asked);
+    EXPECT_EQ(WaitForEnd()->Npai, 1);
+    EXPECT_THAT(SentFlags(), Each("1"));
+    EXPECT_THAT(ask.Asked, IsEmpty());
+  }
+}
+
 TEST_F(RestoredFolder, WhatTheFolderKnowsIsAskedAboutByNames) {
   SendAfterBackup();
   TakeCopy("Copy");
