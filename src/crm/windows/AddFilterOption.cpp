@@ -1,9 +1,10 @@
 #include "crm/windows/AddFilterOption.h"
 #include "crm/FilterTexts.h"
 #include "crm/GreetingCodes.h"
+#include "crm/windows/Calendar.h"
 #include "crm/windows/GroupTree.h"
 #include "shared/Ask.h"
-#include "shared/Dates.h"
+#include "shared/DateReader.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Language.h"
@@ -12,7 +13,7 @@
 #include "ui/OkCancel.h"
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
+#include <QDate>
 #include <QFormLayout>
 #include <QIntValidator>
 #include <QLabel>
@@ -31,14 +32,17 @@ void ChooseId(QComboBox &list, int64_t id) {
 
 std::string ChosenId(const QComboBox &list) { return std::to_string(list.currentData().toLongLong()); }
 
-QDateEdit *DateField(const char *name, std::string_view stamp) {
-  const auto field = Named<QDateEdit>(name);
-  field->setCalendarPopup(true);
-  field->setLocale(InterfaceLocale());
-  field->setDisplayFormat(InterfaceDateFormat());
+QLineEdit *DateField(const char *name, std::string_view stamp) {
   const QDate date = QDate::fromString(QString::fromStdString(std::string(stamp.substr(0, 8))), "yyyyMMdd");
-  field->setDate(date.isValid() ? date : QDate::currentDate());
+  const auto field =
+      Named<QLineEdit>(name, (date.isValid() ? date : QDate::currentDate()).toString(InterfaceDateFormat()));
+  AddCalendar(*field);
   return field;
+}
+
+/// "20260904", empty for what is no date.
+std::string DayIn(const QLineEdit &field) {
+  return FormatDateTime("yyyymmdd", TDateReader().Read(field.text().toStdString()));
 }
 
 } // namespace
@@ -181,7 +185,7 @@ void TAddFilterOption::ShowLinks() {
 void TAddFilterOption::ShowWhatIsNeeded() {
   if (maskHelp_) maskHelp_->setVisible(list_->currentIndex() == static_cast<int>(FilterOperator::Mask));
   if (neverSent_)
-    for (QDateEdit *date : {first_, last_}) date->setEnabled(!neverSent_->isChecked());
+    for (QLineEdit *date : {first_, last_}) date->setEnabled(!neverSent_->isChecked());
   if (links_ && least_)
     for (QLineEdit *count : {least_, most_})
       page_->setRowVisible(count, links_->currentData().toLongLong() != TFilterOption::AnyLink);
@@ -198,10 +202,11 @@ std::string TAddFilterOption::Problem() const {
     const int year = text_->text().toInt();
     return year < 1900 || year > QDate::currentDate().year() ? "qsCRMYearNok" : "";
   }
-  const bool isMissing = (list_ && list_->currentIndex() < 0) ||
-                         (neverSent_ && !neverSent_->isChecked() && first_->date() > last_->date()) ||
-                         IsMostBelowLeast() || (tree_ && tree_->Chosen().empty()) ||
-                         (text_ && text_->text().contains(QChar(0xA4))); // divides the fields of the stored criterion
+  const bool isMissing =
+      (list_ && list_->currentIndex() < 0) ||
+      (neverSent_ && !neverSent_->isChecked() && (DayIn(*first_).empty() || DayIn(*first_) > DayIn(*last_))) ||
+      IsMostBelowLeast() || (tree_ && tree_->Chosen().empty()) ||
+      (text_ && text_->text().contains(QChar(0xA4))); // divides the fields of the stored criterion
   return isMissing ? "qsCRMSelectValueForEachParameter" : "";
 }
 
@@ -210,14 +215,11 @@ void TAddFilterOption::Take() {
   filter_.Text.clear();
   filter_.Operator = FilterOperator::None;
   filter_.Active = true;
-  const auto stamp = [](const QDateEdit &date, const char *time) {
-    return date.date().toString("yyyyMMdd").toStdString() + time;
-  };
   switch (filter_.Kind) {
   case FilterKind::Group: filter_.Values = {std::to_string(tree_->Chosen().front())}; break;
   case FilterKind::Campaign: filter_.Values = {ChosenId(*list_)}; break;
   case FilterKind::CampaignDate:
-    filter_.Values = {neverSent_->isChecked() ? "1" : "0", stamp(*first_, "0000"), stamp(*last_, "2359")};
+    filter_.Values = {neverSent_->isChecked() ? "1" : "0", DayIn(*first_) + "0000", DayIn(*last_) + "2359"};
     break;
   case FilterKind::Opening:
   case FilterKind::Click:

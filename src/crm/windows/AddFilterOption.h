@@ -7,7 +7,6 @@
 
 class QCheckBox;
 class QComboBox;
-class QDateEdit;
 class QFormLayout;
 class QLabel;
 class QLineEdit;
@@ -47,7 +46,7 @@ private:
   QLineEdit *text_ = nullptr;
   QLabel *maskHelp_ = nullptr;
   QCheckBox *neverSent_ = nullptr;
-  QDateEdit *first_ = nullptr, *last_ = nullptr;
+  QLineEdit *first_ = nullptr, *last_ = nullptr; // days
   QLineEdit *least_ = nullptr, *most_ = nullptr;
   TGroupTree *tree_ = nullptr;
 };

@@ -1,32 +1,27 @@
 #include "crm/windows/ContactPanel.h"
+#include "crm/windows/Calendar.h"
 #include "crm/windows/GroupTree.h"
 #include "shared/Ask.h"
-#include "shared/Dates.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "ui/EditText.h"
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/Named.h"
 #include "ui/PostOnce.h"
 #include "ui/RichText.h"
 #include "ui/TextEdit.h"
 #include "ui/Windows.h"
-#include <QAction>
-#include <QCalendarWidget>
 #include <QComboBox>
 #include <QEvent>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
-#include <QMenu>
 #include <QScopedValueRollback>
 #include <QToolButton>
 #include <QTreeWidget>
-#include <QWidgetAction>
 
 namespace {
 
@@ -116,7 +111,7 @@ void TContactPanel::AddField(QGridLayout &sheet, ContactField field, const char 
     connect(line, &QLineEdit::editingFinished, this,
             [this, field] { PostOnce(this, "store" + std::to_string(int(field)), [this, field] { Store(field); }); });
     if (field == ContactField::Email) line->setFont(Face(Type::Strong));
-    if (field == ContactField::BirthDate) AddCalendar(*line);
+    if (field == ContactField::BirthDate) AddCalendar(*line, [this] { Store(ContactField::BirthDate); });
     control = line;
   }
   control->setObjectName(name);
@@ -127,28 +122,6 @@ void TContactPanel::AddField(QGridLayout &sheet, ContactField field, const char 
   if (field == ContactField::Comment) sheet.addWidget(control, row, 1, 1, 3);
   else sheet.addWidget(control, row, column * 2 + 1);
   fields_[static_cast<size_t>(field)] = control;
-}
-
-void TContactPanel::AddCalendar(QLineEdit &field) {
-  field.setPlaceholderText(QString::fromStdString(GetShortDateMask()));
-  const auto menu = new QMenu(&field);
-  const auto calendar = new QCalendarWidget;
-  calendar->setLocale(InterfaceLocale());
-  const auto item = new QWidgetAction(menu);
-  item->setDefaultWidget(calendar);
-  menu->addAction(item);
-  const QString format = InterfaceDateFormat();
-  QAction *open = field.addAction(Icon("calendar-blank", Tone::Muted), QLineEdit::TrailingPosition);
-  connect(open, &QAction::triggered, menu, [&field, menu, calendar, format] {
-    const QDate date = QDate::fromString(field.text(), format);
-    calendar->setSelectedDate(date.isValid() ? date : QDate::currentDate());
-    menu->popup(field.mapToGlobal(QPoint(0, field.height())));
-  });
-  connect(calendar, &QCalendarWidget::clicked, this, [this, menu, format](const QDate &date) {
-    menu->close();
-    SetText(ContactField::BirthDate, date.toString(format));
-    Store(ContactField::BirthDate);
-  });
 }
 
 QString TContactPanel::TextOf(ContactField field) const {

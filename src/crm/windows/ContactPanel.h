@@ -44,7 +44,6 @@ private:
   QGridLayout *AddSheet(const char *name);
   void AddField(QGridLayout &sheet, ContactField field, const char *name, int row, int column);
   QWidget *MakeActivities();
-  void AddCalendar(QLineEdit &field);
   QString TextOf(ContactField field) const;
   void SetText(ContactField field, const QString &text);
   void ShowValues(const std::optional<TCrmContact> &contact);

@@ -542,6 +542,22 @@ TEST_F(MainCRMTest, EveryKindOfCriterionBecomesASentence) {
   EXPECT_EQ(ReadFilters(TIni(options.Text())), filters);
 }
 
+TEST_F(MainCRMTest, ATypedDateOfACriterionHolds) {
+  TStore store(workspace.Folders.Crm + TCRM::FileName);
+  TPerson person;
+  person.Then([&](QWidget &dialog) {
+    TypeInto(dialog, "EDateFin", "31/12/2025");
+    TypeInto(dialog, "EDateDeb", "15/03/2025/2025");
+    Click(dialog, "OkBut");
+    EXPECT_EQ(store.Ask.Asked.size(), 1u) << "that is no date";
+    TypeInto(dialog, "EDateDeb", "15/03/2025");
+    Click(dialog, "OkBut");
+  });
+  const auto filter = TAddFilterOption(store.Crm, store.Groups, {.Kind = FilterKind::CampaignDate}).Execute();
+  ASSERT_TRUE(filter);
+  EXPECT_THAT(filter->Values, ElementsAre("0", "202503150000", "202512312359"));
+}
+
 TEST_F(MainCRMTest, ImportsSeveralCampaignsAndNamesTheEmptyOnes) {
   const auto save = [&](const char *name, const char *id, const std::string &rows) {
     TSentCampaign campaign(workspace.Folders.Campaigns + name, rows);
