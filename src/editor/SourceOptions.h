@@ -4,6 +4,7 @@
 struct TSourceOptions {
   bool Preserve = true; // what nobody edited stays as it is; without it the whole source takes this form
   bool LowercaseElementNames = true, LowercaseAttributeNames = true, QuoteAttributeValues = true,
-       LowercaseStylePropertyNames = true, IndentSource = true, AddNbsp = true;
+       LowercaseStylePropertyNames = true, IndentSource = true;
+  bool AddNbsp = false; // what is empty would get the height of a line
   bool operator==(const TSourceOptions &) const = default;
 };

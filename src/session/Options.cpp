@@ -77,7 +77,8 @@ constexpr TOption table[] = {
     {"Options", "HtmlSourceOptions_QuoteAtributes", &TOptions::HtmlSourceOptions_QuoteAtributes, true},
     {"Options", "HtmlSourceOptions_LowStyle", &TOptions::HtmlSourceOptions_LowStyle, true},
     {"Options", "HtmlSourceOptions_Indent", &TOptions::HtmlSourceOptions_Indent, true},
-    {"Options", "HtmlSourceOptions_AddNbsp", &TOptions::HtmlSourceOptions_AddNbsp, true},
+    // "HtmlSourceOptions_AddNbsp" was on for all who never chose it.
+    {"Options", "HtmlSourceOptions_FillEmpty", &TOptions::HtmlSourceOptions_AddNbsp, false},
 };
 
 void SetDefault(const TOption &option, TOptions &options) {

@@ -79,11 +79,18 @@ TEST(FreshHtml, TakesTheFormThatWasChosen) {
              .LowercaseAttributeNames = false,
              .QuoteAttributeValues = false,
              .LowercaseStylePropertyNames = false,
-             .IndentSource = false};
+             .IndentSource = false,
+             .AddNbsp = true};
   EXPECT_EQ(FreshHtml(html, options),
             R"(<DIV STYLE="COLOR: Red; FONT-FAMILY: &quot;Arial Black&quot;" CLASS=a><P>&nbsp;</P><B>x</B></DIV>)");
   EXPECT_EQ(FreshHtml("<ul><li>a</li></ul><pre><p>b</p></pre>", {}, "x\r\n  <br>"),
             "\r\n  <ul>\r\n    <li>a</li>\r\n  </ul><pre><p>b</p></pre>");
+}
+
+/// A blank in it would make a bar of the line.
+TEST(FreshHtml, ThinLinesStayThin) {
+  const char *html = R"(<p></p><table><tr><td height="2" bgcolor="#cc0000"></td></tr></table>)";
+  EXPECT_EQ(FreshHtml(html, {.IndentSource = false}), html);
 }
 
 TEST(FontSizes, NameWhatTheCaretStandsIn) {

@@ -77,6 +77,17 @@ TEST(Options, StoreWhatPeopleChangeAndNothingElse) {
   EXPECT_FALSE(again.SendingPackets) << "changed beside, by another start of the program";
 }
 
+TEST(Options, EmptyPartsOfAMessageStayEmptyUntilSomebodyWantsItOtherwise) {
+  const TTemporaryFolder data;
+  WriteFile(data / "Options.Ini", "[Options]\nHtmlSourceOptions_AddNbsp=1\n"); // as each start wrote it
+  TOptions options;
+  options.ReadOptionsAffichage(data.Path());
+  EXPECT_FALSE(options.HtmlSourceOptions_AddNbsp);
+  options.Change(data.Path(), [](TOptions &edited) { edited.HtmlSourceOptions_AddNbsp = true; });
+  options.ReadOptionsAffichage(data.Path());
+  EXPECT_TRUE(options.HtmlSourceOptions_AddNbsp);
+}
+
 /// Campaigns go into the archive and backups are deleted by them.
 TEST(Options, DamagedNumbersCountAsMissing) {
   const TTemporaryFolder data;

@@ -137,6 +137,10 @@ TEST_F(TEditorTest, WhatOnlyOutlookReadsGoesAlong) {
   const auto nested = [&](const std::string &inside) {
     return open + "<div><table><tr><td>" + inside + "</td></tr></table></div>" + close;
   };
+  const auto table = [](const std::string &address, const std::string &text, const std::string &ofOutlook) {
+    return "<!--[if mso]><table><tr><td bgcolor=\"red\"><a href=\"" + address + "\"><b>" + ofOutlook +
+           "</b></a></td></tr></table><![endif]--><a id=\"a\" href=\"" + address + "\">" + text + "</a>";
+  };
   const std::tuple<std::string, const char *, std::string> cases[] = {
       {"<p>x</p>" + open + "<p id=a>1</p>" + close + "<p>y</p>", "a.previousSibling.remove(), a.remove()",
        "<p>x</p><p>y</p>"},
@@ -152,6 +156,12 @@ TEST_F(TEditorTest, WhatOnlyOutlookReadsGoesAlong) {
        button("https://e.org/?c&amp;d", "Sell &lt;it&gt;")},
       {"<p>x</p>" + button("https://e.org/", "Buy"), "a.remove()", "<p>x</p>"},
       {split("old", "Buy"), "a.setAttribute('href', 'new'), a.firstChild.data = 'Sell'", split("new", "Sell")},
+      {table("old", "Buy", "Buy"), "a.setAttribute('href', 'new'), a.firstChild.data = 'Sell'",
+       table("new", "Sell", "Sell")},
+      {table("old", "Buy", "Buy now"), "a.setAttribute('href', 'new')", table("new", "Buy", "Buy now")},
+      {"<p>x</p>" + table("old", "Buy", "Buy"), "a.remove()", "<p>x</p>"},
+      {"<p>x</p>" + table("old", "Buy", "Buy now"), "a.remove()", "<p>x</p>"},
+      {open + "<p>x</p>" + table("old", "Buy", "Buy") + close, "a.remove()", open + "<p>x</p>" + close},
       {picture("old.png"), "a.src = 'new.png'", picture("new.png")},
       {"<p>x</p>" + picture("old.png"), "a.remove()", "<p>x</p>"},
       {background("old.png"), "a.setAttribute('background', 'new.png')", background("new.png")},
@@ -1137,6 +1147,41 @@ TEST_F(TEditorTest, ADeletedSectionLeavesNoBand) {
   EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 4);
 }
 
+TEST_F(TEditorTest, ATypedAddressBecomesALink) {
+  const auto type = [&](const char *text) {
+    Show("<p>See</p>");
+    GoTo("See", Behind);
+    Type(text);
+    return Edited();
+  };
+  const auto link = [](const std::string &address, const std::string &text) {
+    return "<a href=\"" + address + "\">" + text + "</a>";
+  };
+  EXPECT_EQ(type(" https://e.org/new?a=1&b "),
+            "<p>See " + link("https://e.org/new?a=1&amp;b", "https://e.org/new?a=1&amp;b") + "&nbsp;</p>");
+  Press(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_EQ(Edited(), "<p>See https://e.org/new?a=1&amp;b&nbsp;</p>");
+  Type("x ");
+  EXPECT_EQ(Eval("document.links.length").toInt(), 0);
+  EXPECT_EQ(type(" (www.e.org). x"), "<p>See (" + link("https://www.e.org", "www.e.org") + "). x</p>");
+  for (const char *other :
+       {" www. ", " https:// ", " {https://e.org ", " https://e.org/{First name} ", " me@www.e.org ", " awww.e.org "}) {
+    type(other);
+    EXPECT_EQ(Eval("document.links.length").toInt(), 0) << other;
+  }
+  type(" www.e.org");
+  Press(Qt::Key_Return);
+  Type("x");
+  EXPECT_EQ(Edited(), "<p>See " + link("https://www.e.org", "www.e.org") + "</p>\n<p>x</p>");
+  Press(Qt::Key_Z, Qt::ControlModifier);
+  Press(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_EQ(Edited(), "<p>See www.e.org</p>\n<p><br></p>");
+  Show("<p>See <a href=\"https://e.org/\">www.e.orghere</a></p>");
+  GoTo("www.e.org", Behind);
+  Type(" ");
+  EXPECT_EQ(Edited(), "<p>See <a href=\"https://e.org/\">www.e.org here</a></p>");
+}
+
 TEST_F(TEditorTest, TheKeyOfLinksDeletesNothing) {
   Show("<p>text</p>");
   GoTo("text", Before);
@@ -1163,6 +1208,26 @@ TEST_F(TEditorTest, PicturesAreResizedByTheirCorners) {
   EXPECT_THAT(Edited(), testing::HasSubstr("width=\"200\" height=\"100\""));
   editor.Undo();
   EXPECT_THAT(Edited(), testing::HasSubstr("width=100 height=50"));
+}
+
+TEST_F(TEditorTest, AWidePictureFitsOnPhones) {
+  const std::string picture = "src=\"data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='800' "
+                              "height='400'/%3E\"";
+  const auto widths = [&](const std::string &source) {
+    Show(source);
+    EXPECT_TRUE(WaitUntil([&] { return Eval("document.images[0].naturalWidth").toInt() == 800; }));
+    Eval("editor.pictures.setSize(document.images[0], 400, 200)");
+    const int shown = Eval("document.images[0].offsetWidth").toInt();
+    Eval("document.body.style.width = '320px'");
+    const int onPhone = Eval("document.images[0].offsetWidth").toInt();
+    return std::pair(shown, onPhone);
+  };
+  const auto page = [&](const std::string &attributes) {
+    return "<body style=\"margin:0\"><table cellspacing=\"0\" cellpadding=\"0\" style=\"width:100%\"><tr><td><img " +
+           picture + attributes + "></td></tr></table>";
+  };
+  EXPECT_EQ(widths(page(" style=\"display:block;width:48px;max-width:48px;min-width:48px\"")), std::pair(400, 320));
+  EXPECT_EQ(widths(page(" width=\"48\" height=\"24\"")), std::pair(400, 320));
 }
 
 /// The message's own HTML tries all it can.

@@ -86,9 +86,16 @@
   function setSize(image, width, height) {
     const hasMost = /px$/.test(image.style.maxWidth), isFluid = hasMost && image.style.width === '100%';
     const isShape = Math.abs(width * image.naturalHeight / image.naturalWidth - height) < 2;
+    const WidestFixed = 300; // a wider one would push the letter apart on phones
     editor.step(() => {
       image.setAttribute('width', width);
       image.setAttribute('height', height);
+      if (isShape && !isFluid && width > WidestFixed) {
+        const before = image.getAttribute('style');
+        Object.assign(image.style, {width: '100%', maxWidth: width + 'px', height: 'auto', minWidth: ''});
+        if (image.getBoundingClientRect().width > width - 1) return;
+        before === null ? image.removeAttribute('style') : image.setAttribute('style', before); // its column became narrower
+      }
       if (image.style.width && !isFluid) image.style.width = width + 'px';
       if (image.style.height && !(isShape && image.style.height === 'auto')) image.style.height = height + 'px';
       if (isFluid || (hasMost && parseFloat(image.style.maxWidth) < width)) image.style.maxWidth = width + 'px';

@@ -791,6 +791,35 @@
     ShowDetails: on => editor.showDetails(on),
   });
 
+  // A blank or a new line behind a typed address makes a link of it, as a step of its own: who doesn't want it takes it back.
+  const addressBefore = ({node, offset}) => {
+    const word = node?.nodeType === 3 && !node.parentElement.closest('a') ? node.data.slice(0, offset).split(/\s/).at(-1) : '';
+    if (/\{[^}]*$/.test(word)) return ''; // a field with a blank in its name
+    return /^[("'«„“<[]*((?:https?:\/\/|www\.[^.]+\.)[^"<>]*(?:\([^()]*\)|[^"<>.,;:!?)'»“”\]]))/i.exec(word)?.[1] || '';
+  };
+  let typed = ''; // such an address, while what ends it comes in
+  document.addEventListener('beforeinput', event => {
+    const ends = event.data === ' ' || /^insert(Paragraph|LineBreak)$/.test(event.inputType);
+    typed = ends && !event.defaultPrevented && selection().isCollapsed ? addressBefore(place()) : '';
+  });
+  document.addEventListener('input', () => {
+    const address = typed, {focusNode, focusOffset} = selection();
+    typed = '';
+    if (!address) return;
+    const walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    const startIn = ({data = ''}) => (text === focusNode ? data.slice(0, focusOffset) : data).lastIndexOf(address);
+    let text = walk.currentNode = focusNode;
+    while (text && startIn(text) < 0) text = walk.previousNode();
+    if (!text) return;
+    editor.step(() => keepReadable(() => {
+      const word = text.splitText(startIn(text)), link = document.createElement('a');
+      word.splitText(address.length);
+      link.setAttribute('href', /^www/i.test(address) ? 'https://' + address : address);
+      word.replaceWith(link);
+      link.append(word);
+    }));
+  });
+
   // A key that came before the page heard keys: what it does there.
   const keyInputs = {Enter: 'insertParagraph', Backspace: 'deleteContentBackward', Delete: 'deleteContentForward'};
   const inputCommands = {insertText: 'insertText', insertParagraph: 'insertParagraph', insertLineBreak: 'insertLineBreak',

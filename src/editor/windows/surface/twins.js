@@ -1,11 +1,11 @@
 // What only Outlook reads stands in comments, "<!--[if mso]> ... <![endif]-->": people don't see it, but whatever they do to
 // the message has to happen there too. One comment may open a table that another one closes; when one of them goes, the
-// tags of the other go along. Another may hold a second form of a button (v:roundrect) or of a picture, which follows the
-// visible one.
+// tags of the other go along. Another may hold a second form of a button (v:roundrect, or a link of its own) or of a picture,
+// which follows the visible one.
 (editor => {
   const isConditional = comment => /^\s*\[(if\b|endif)|<!\[endif\]/i.test(comment.data);
   const Void = /^(area|br|col|hr|img|input|link|meta|o:\w+|v:(fill|stroke|imagedata)|w:\w+)$/;
-  const ShapeParts = /<v:(roundrect|rect|shape)\b[\s\S]*?<\/v:\1\s*>/gi;
+  const ShapeParts = /<v:(roundrect|rect|shape)\b[\s\S]*?<\/v:\1\s*>|<a\b[^>]*\bhref\b(?:(?!<v:|<\/a\b)[\s\S])*<\/a\s*>/gi;
   const decode = html => new DOMParser().parseFromString(html, 'text/html').documentElement.textContent;
   const encode = text => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
   const plain = text => text.replace(/\s+/g, ' ').trim();
@@ -78,10 +78,16 @@
   };
   const withValue = (tag, name, value) =>
     tag.replace(new RegExp(`(\\s${name}\\s*=\\s*)("[^"]*"|'[^']*'|[^\\s"'>]+)`, 'i'), (_, start) => `${start}"${encode(value)}"`);
+  // Words, pictures, or tags whose other half stands in another comment: without them a table is an empty box.
+  const isNeeded = data => {
+    let open = 0;
+    return !!plain(decode(data.replace(/^[^>]*>/, ''))) || data.search(PictureTags) >= 0 ||
+      !tagsOf({data}).every(tag => (open += tag.closes ? -1 : 1) >= 0) || open > 0;
+  };
   const change = (comment, from, to) => {
     const data = comment.data.replace(from, () => to);
     if (data === comment.data) return;
-    if (/<[\w/]/.test(data)) comment.data = data;
+    if (to || isNeeded(data)) comment.data = data;
     else comment.remove();
   };
   // Of those that fit the next one, else the last before.
@@ -102,27 +108,28 @@
     const links = [...document.querySelectorAll('a[href]')], used = new Set();
     for (const comment of comments)
       for (const {href, text} of shapesOf(comment)) {
-        const link = nearest(comment, links.filter(a => a.getAttribute('href').trim() === href &&
-                                                   (text === null || (!used.has(a) && plain(a.textContent) === text))));
+        const all = links.filter(a => a.getAttribute('href').trim() === href);
+        const same = text === null ? [] : all.filter(a => !used.has(a) && plain(a.textContent) === text);
+        const link = nearest(comment, same.length ? same : all);
         if (!link) continue;
-        if (text !== null) used.add(link);
-        buttons.push({comment, link, href, text});
+        if (same.length) used.add(link);
+        buttons.push({comment, link, href, text, saysSame: same.length > 0, isOnly: all.length === 1});
       }
   }
 
   function followButtons() {
-    for (const {comment, link, href, text} of buttons) {
+    for (const {comment, link, href, text, saysSame, isOnly} of buttons) {
       if (!comment.isConnected) continue;
       const shape = shapesOf(comment).find(shape => shape.href === href && shape.text === text);
       if (!shape) continue;
       if (!link.isConnected) {
-        if (text !== null) change(comment, shape.html, '');
+        if (saysSame || (isOnly && text !== null)) change(comment, shape.html, '');
         continue;
       }
       const newHref = link.getAttribute('href')?.trim() ?? href, newText = plain(link.textContent);
       let html = newHref === href ? shape.html : withValue(shape.html, 'href', newHref);
-      if (text !== null && newText !== text && newText) {
-        const end = html.lastIndexOf('</v:'), parts = html.slice(0, end).split(/(<[^>]*>)/);
+      if (saysSame && newText !== text && newText) {
+        const end = html.lastIndexOf('</'), parts = html.slice(0, end).split(/(<[^>]*>)/);
         const written = parts.map((part, i) => i % 2 || !plain(decode(part)) ? -1 : i).filter(i => i >= 0);
         for (const i of written) parts[i] = i === written[0] ? encode(newText) : '';
         html = parts.join('') + html.slice(end);
