@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/ListsOfSender.h"
 #include "deliverability/OutlookStore.h"
+#include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CollectedRows.h"
@@ -273,9 +274,17 @@ private:
     if (!hasProof) people.Doubtful.push_back({unproven, mail.ReceivedAt, mail.MessageIds});
     else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});
-    if (named.empty() || EqualNoCase(named, mail.Writer)) return;
-    people.Doubtful.push_back({unproven, mail.ReceivedAt});
-    people.Doubtful.back().Person.Who = named; // that may be the same person's, and may be anybody's
+    // That may be the same person's, whose mail is forwarded, or a colleague's who has left, and may be anybody's.
+    constexpr int most = 5;
+    std::vector<std::string> others =
+        GetEmails(TBlock(mail.Words.data(), static_cast<int32_t>(mail.Words.size())), most);
+    if (!named.empty()) others.push_back(named);
+    std::set<std::string> known{LowerText(mail.Writer), LowerText(mail.To)};
+    for (const std::string &other : others) {
+      if (!IsEmail(other) || !known.insert(LowerText(other)).second) continue;
+      people.Doubtful.push_back({unproven, mail.ReceivedAt});
+      people.Doubtful.back().Person.Who = other;
+    }
   }
 
   const TMailStore &store_;

@@ -188,6 +188,9 @@ void TIncomingLists::TellImport(const std::string &text, int picture) {
   ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture});
 }
 
+static std::vector<std::string> KnowMoved(TDataList &list, int first, TReachedPeople &reached,
+                                          const std::vector<TMovedPerson> &moved);
+
 /// Who gets nothing because somebody else has had the message at his address.
 static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDataList &before) {
   const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email),
@@ -436,13 +439,25 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   TDataList renewed;
   std::vector<TMovedPerson> moved;
   TUnnamedPeople gone;
-  std::vector<std::string> others;
+  std::vector<std::string> others, again; // addresses
   std::string known = campaign_.Renewed;
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
     reached.Restore(renewed);
     others = ReachedAsOthers(renewed, old);
+    // Who has registered anew, with another number and address. Nobody may be there to ask.
+    std::vector<TMovedPerson> alike;
+    if (reached.Count() > 0)
+      for (const TNamesake &person : NamesakesIn(old, renewed))
+        if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
+          alike.push_back({person.Key, person.Address});
+    if (alike.empty()) return;
+    for (const TMovedPerson &person : alike)
+      if (std::ranges::find(again, person.Address) == again.end()) again.push_back(person.Address);
+    std::ranges::copy(alike, std::back_inserter(moved));
+    KnowMoved(renewed, 0, reached, alike);
+    reached.Restore(renewed);
   });
   if (mayGo && !mayGo(gone)) throw EAbort();
   campaign_.Renewed = std::move(known);
@@ -456,10 +471,13 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   campaign_.SetDirty(true);
   if (!moved.empty()) emit PeopleMoved(moved);
   emit DestFileChanged();
-  if (!others.empty())
-    TellImport(LocFormat("qsImportSentRows", others.size(), NamesOf(others)) + "||" +
-                   LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others)),
-               Picture::Information);
+  std::vector<std::string> left = again;
+  std::ranges::copy(others, std::back_inserter(left));
+  if (!left.empty())
+    TellImport(
+        LocFormat("qsImportSentRows", left.size(), NamesOf(left)) +
+            (others.empty() ? "" : "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others))),
+        Picture::Information);
 }
 
 /// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on. Unless a

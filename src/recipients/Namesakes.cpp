@@ -44,8 +44,8 @@ public:
   std::string OfNow(const TRow &row) const { return Of(row, Now); }
 
   using TPeople = std::vector<std::array<TRow, 2>>;
-  /// Who moves home has another address, street and town at once. He keeps his names, and a birthday or telephone that few others
-  /// have.
+  /// Who moves home has another address, street and town at once, and who has just bought something another date. He keeps his
+  /// names, and something that few others have.
   TPeople MovedHome(const TDataList &before, const std::vector<TRow> &gone, const std::vector<TRow> &come) const {
     std::map<std::vector<std::string>, std::array<std::vector<TRow>, 2>> alike; // by their names
     for (const TRow &row : come)
@@ -63,7 +63,7 @@ public:
     for (const auto &[former, row] : perhaps)
       for (size_t i = 0; i < all_.size(); ++i)
         if (std::string value = Compared(former.GetField(all_[i].Fields[Before]));
-            IsOfOne(value) && value == Compared(row.GetField(all_[i].Fields[Now])))
+            !value.empty() && value == Compared(row.GetField(all_[i].Fields[Now])))
           common[i].try_emplace(std::move(value));
     for (const TRow row : before.Rows())
       for (size_t i = 0; i < all_.size(); ++i)
@@ -71,11 +71,14 @@ public:
           if (const auto known = common[i].find(Compared(row.GetField(all_[i].Fields[Before])));
               known != common[i].end())
             ++known->second;
+    constexpr size_t few = 4; // of so many one may live in the same town; more are called "Mrs"
     std::erase_if(perhaps, [&](const std::array<TRow, 2> &rows) {
       for (size_t i = 0; i < all_.size(); ++i)
         if (const std::string value = Compared(rows[Before].GetField(all_[i].Fields[Before]));
             value == Compared(rows[Now].GetField(all_[i].Fields[Now])))
-          if (const auto known = common[i].find(value); known != common[i].end() && known->second <= MostInHousehold)
+          if (const auto known = common[i].find(value);
+              known != common[i].end() &&
+              (IsOfOne(value) ? known->second <= MostInHousehold : known->second * few <= size_t(before.GetCount())))
             return false;
       return true;
     });

@@ -205,7 +205,7 @@ void TRecipientColumns::ChangeNames(int field, const TColumnNaming &naming) {
   for (int i = 0; i < list.GetfieldCount(); ++i) names[static_cast<size_t>(i)].Modified = list.getFieldCaption(i);
   ReplaceEverywhereNewNames(campaign_, names);
   for (const auto &[initial, modified] : names) others->push_back({modified, initial});
-  if (changesAddresses) recipients_.AddressesChanged();
+  if (changesAddresses) recipients_.AddressesChanged(same == field ? -1 : same);
 }
 
 // Greetings

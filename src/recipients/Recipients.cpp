@@ -353,12 +353,14 @@ void TRecipients::AddColumnsFor(const std::vector<std::string> &values, std::vec
     fields.push_back(List().InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(List())));
 }
 
-void TRecipients::AddressesChanged() {
+void TRecipients::AddressesChanged(int former) {
   TDataList &list = List();
   const int email = list.GetFieldByContent(ContentKind::Email);
   list.BeginUpdate();
-  for (const TRow row : list.Rows())
+  for (const TRow row : list.Rows()) {
+    if (former >= 0) NoteMoved(Trim(row.GetField(former)), Trim(row.GetField(email)));
     SetAddress(campaign_.Reached, list, row, row.GetField(email), PersonOfRow::Another);
+  }
   list.EndUpdate();
   emit PersonChanged();
 }

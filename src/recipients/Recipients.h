@@ -68,8 +68,9 @@ public:
   TRow InsertPerson(const TRow &behind);
   /// Of whom nothing is known goes without a question.
   void DropIfEmpty(const TRow &row);
-  /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
-  void AddressesChanged();
+  /// Rows whose address isn't the one that their key and sent flag belong to get those of their own. `former`: the column that had
+  /// the addresses until now; who has the message there is asked about before the next send.
+  void AddressesChanged(int former);
   int UnlockedDestCount() const; // not sent to yet
   /// The list says whom sends have reached, of this and of other programs. To be called on every way out of a session, with
   /// those whom its run has reached, and before the first message of the next. False when that can't be read: then nothing

@@ -529,8 +529,11 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
 void TSendSession::StartRun() {
   const TCampaign &campaign = session_.Campaign;
   const bool isTracked = order_.Message.Tracking.Active;
-  if (!order_.IsTest())
-    RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
+  if (!order_.IsTest()) try {
+      RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
+    } catch (const ETovarelle &error) { // a full disk, say: whom it reaches stands in its record
+      History(error.what());
+    }
   if (IsRouted())
     History(Loc(isTracked ? "qsSendModePowerMTATRK" : "qsSendModePowerMTA") + " - " +
             LocFormat("qsHistoryRoutingIDSession", routingId_));

@@ -303,7 +303,10 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
 std::function<bool(const std::string &to)> TSenders::IsOfAnother(const std::string &sender) const {
   std::set<std::string> others;
   for (const std::string &key : session_.Settings.Names(allSenders)) others.insert(CompanyOf(HTTPDecode(key)));
-  others.erase(CompanyOf(sender));
+  const std::string company = CompanyOf(sender);
+  std::erase_if(others, [&](const std::string &other) {
+    return other == company || ShareLists(session_.Folders.Blacklists, company, other);
+  });
   return [others](const std::string &to) { return !to.empty() && others.contains(CompanyOf(to)); };
 }
 

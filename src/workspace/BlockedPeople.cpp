@@ -12,6 +12,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -32,6 +33,7 @@
 #include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
+#include <map>
 #include <set>
 #include <unordered_set>
 #include <utility>
@@ -287,9 +289,13 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   std::erase_if(people, [&](const std::string &address) { return !asked.Has(address); });
   if (people.empty()) return;
   std::set<std::string> ofOthers; // a campaign that is archived by now may have been this company's
+  std::map<std::string, bool> areOne;
+  const std::string own = PlaceOfCompany(sender);
   for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
-    const std::string place = PlaceOfCompany(SenderOf(session.Folders.Campaigns + other.Name + "/"));
-    if (place == PlaceOfCompany(sender)) continue;
+    const std::string company = SenderOf(session.Folders.Campaigns + other.Name + "/"), place = PlaceOfCompany(company);
+    const auto [known, isNew] = areOne.try_emplace(place);
+    if (isNew) known->second = place == own || ShareLists(lists, CompanyOf(company), CompanyOf(sender));
+    if (known->second) continue;
     ofOthers.insert(place);
     ofOthers.insert(other.TrackingId);
     for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ofOthers.insert(former.Id);
@@ -297,9 +303,9 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   std::vector<std::string> all;
   for (const std::string &name : ListsOfAddresses(lists)) all.push_back(lists + name);
   const auto everywhere = Read(lists, all), usual = Read(lists, {lists + ListName::DefaultEmails}),
-             own = Read(lists, ListsForNo(lists, minded));
+             present = Read(lists, ListsForNo(lists, minded));
   std::erase_if(people, [&](const std::string &address) {
-    if (own->IsInBlackList(address)) return true;
+    if (present->IsInBlackList(address)) return true;
     const std::vector<std::string> &places = asked.ToldTo(address);
     if (places.empty()) return !usual->IsInBlackList(address); // nobody knows any more to whom
     const auto isOfOthers = [&](const std::string &place) { return ofOthers.contains(place); };

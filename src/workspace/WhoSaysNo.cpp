@@ -10,6 +10,7 @@
 #include "online/SilentServers.h"
 #include "online/TrackingActions.h"
 #include "reports/SentMessages.h"
+#include "routing/Patience.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -49,20 +50,41 @@ struct TServiceNews {
   }
 };
 
+/// A server may go on answering without an end. What isn't read by then counts as unread.
+class TPatientProgress : public TProgress {
+public:
+  explicit TPatientProgress(TProgress &progress)
+      : progress_(progress), person_(progress.Stop(), [this] { stop_.request_stop(); }),
+        late_(patience_.Token(), [this] { stop_.request_stop(); }) {}
+  bool Step(int64_t done, int64_t total) override {
+    return progress_.Step(done, total) && !stop_.get_token().stop_requested();
+  }
+  void Say(std::string_view text) override { progress_.Say(text); }
+  std::stop_token Stop() const override { return stop_.get_token(); }
+
+private:
+  TProgress &progress_;
+  std::stop_source stop_;
+  const TPatience patience_{std::chrono::minutes(2)};
+  const std::stop_callback<std::function<void()>> person_, late_;
+};
+
 using TMailboxes = std::vector<std::pair<std::string, TBouncesRequest>>; // by name
 
 /// Some unsubscribe by mail. Names the mailboxes that don't tell it, and why; else empty.
 std::string ReadMailboxes(TMailboxes mailboxes, TProgress &progress) {
   const auto silent = std::make_shared<TSilentServers>();
   std::string failures;
+  TPatientProgress patient(progress); // for all of them
   for (auto &[name, request] : mailboxes) {
     request.Silent = silent;
     request.MostNew = 5'000; // a minute or two: a mailbox of years isn't read before a send
-    const TBouncesResults results = ReadNewMails(request, progress);
+    const TBouncesResults results = ReadNewMails(request, patient);
     if (progress.Stop().stop_requested()) throw EAbort();
-    const std::string error = !results.Error.empty() ? results.Error
-                              : results.Unread > 0   ? LocFormat("qsLaunchBouncesUnread", results.Unread)
-                                                     : "";
+    const std::string error = patient.Stop().stop_requested() ? Loc("qsNetErrorTimeout")
+                              : !results.Error.empty()        ? results.Error
+                              : results.Unread > 0            ? LocFormat("qsLaunchBouncesUnread", results.Unread)
+                                                              : "";
     if (!error.empty()) failures += (failures.empty() ? "" : "||") + name + ": " + error;
   }
   return failures;

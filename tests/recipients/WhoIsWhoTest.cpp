@@ -214,6 +214,32 @@ TEST_F(WhoIsWho, WhereAllHaveOtherNumbersSomebodyIsKnownByAllElse) {
   EXPECT_EQ(moved, std::set<std::string>{"Marie@x.example m@new.example"});
 }
 
+/// He has signed off and on again.
+TEST_F(WhoIsWho, WhoIsEnteredAnewInADatabaseGetsNothingTwiceAndIsNamed) {
+  TCustomers people = Customers();
+  for (size_t i = 0; i < people.size(); ++i) people[i].Other = "0351 44222" + std::to_string(i); // telephones
+  const TFetchedTable table = Table(Text(people));
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+  campaign.Reached.RazSent(List(), true);
+  TCustomers anew{people[2]};
+  people.erase(people.begin() + 2);
+  anew[0].Number = "7001";
+  anew[0].Address = "m@new.example";
+  people.push_back(anew[0]);
+  people.push_back({"7002", "", "hugo@x.example", "Hugo", "Kurz", "Platz 1"});
+  for (int time = 0; time < 2; ++time) {
+    ask.Asked.clear();
+    recipients.Refresh({Table(Text(people))});
+    std::vector<std::string> without;
+    for (const TRow row : List().Rows())
+      if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+    EXPECT_EQ(without, std::vector<std::string>{"hugo@x.example"});
+    EXPECT_THAT(ask.Asked, time > 0 ? testing::Matcher<std::vector<std::string>>(testing::_)
+                                    : Contains(HasSubstr("m@new.example")));
+  }
+}
+
 /// Exports differ from month to month, and spreadsheets change what they open.
 TEST_F(WhoIsWho, ACustomerNumberIsKnownHoweverItIsWritten) {
   const struct {
@@ -352,7 +378,7 @@ TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
   ASSERT_GT(recipients.SrcSelectText(File("june.csv", header + others +
                                                           "Roy;Anna;roy@new.example;0698765432;13001;04/05/1975\n"
                                                           "Blanc;Marie;marie@new.example;0655555555;31000;06/07/1981\n"
-                                                          "Roy;Paul;paul@new.example;0677777777;69001;08/09/1990\n")),
+                                                          "Roy;Paul;paul@new.example;0677777777;69002;08/09/1990\n")),
             0);
   EXPECT_THAT(ask.Asked, Contains(testing::AllOf(HasSubstr("roy@new.example (roy@x.example)"),
                                                  HasSubstr("marie@new.example (marie@x.example)"))));

@@ -63,7 +63,8 @@ const std::vector<TRegExpr> Wishes = [] {
 /// These speak of messages, and of nothing that a customer may have ordered.
 const std::vector<TRegExpr> Refusals = [] {
   const std::string mails = "(e-?mails?|mails?|newsletters?|messages?|nachrichten|werbung|werbemails|courriels?|"
-                            "publicités?|pubs?|correos?( electrónicos?)?|mensajes|boletin(es)?|boletín|publicidad|"
+                            "publicités?|pubs?|offres?|promotions?|ofertas?|promociones|angebote|correos?( "
+                            "electrónicos?)?|mensajes|boletin(es)?|boletín|publicidad|"
                             "advertising|ads|spam)";
   const std::string refusals[] = {
       "stop|unsubscribe|baja",
@@ -106,24 +107,30 @@ const TRegExpr NoMoreWords[] = {
         "cancel[a-z]* (my|the|this) (subscri|news)|"
         "(not|n't|longer) (want|wish|like) (to (receive|get|be)|any|your|these|this)|"
         "(do not|don't|never) (send|e-?mail|contact|write)|"
-        "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)"),
+        "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)|"
+        "(withdraw|revoke)[a-z]* .*consent|object to|direct marketing|gdpr|data protection|"
+        "(delete|erase|remove) [a-z ]*(my|personal) [a-z ]*data"),
     TRegExpr("abmeld|abbestell|austragen|verteiler|kein interesse|hör(en sie|t|e)? (bitte )?auf|in ruhe|will .*nicht "
              "mehr|(mich|uns) (bitte )?(ab|aus)|bitte nicht mehr|"
              "(lösch|entfern|streich|meld)[a-z]* (sie )?(bitte )?(mich|uns|meine)|"
              "(mich|uns|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
              "keine[nr]? (weitere[nr]? )?(e-?mail|mail|newsletter|nachricht|werbung|post)|"
              "(mails?|newsletter|nachrichten|werbung|post) mehr|"
-             "nicht (mehr|länger) (erhalten|bekommen|haben|an(schreib|mail)|zu(send|schick)|kontaktier)"),
+             "nicht (mehr|länger) (erhalten|bekommen|haben|an(schreib|mail)|zu(send|schick)|kontaktier)|"
+             "widerruf|widersprech|widerspruch|einwilligung|dsgvo|werbezweck|direktwerbung|"
+             "(lösch|entfern)[^.]* meine[rn]? [^.]*daten"),
     TRegExpr("désinscri|désabo|pas intéressé|(^| )arrête|tranquille|plus (recevoir|d(e "
              "|')(e-?mail|mail|message|newsletter|courriel))|"
              "ne plus (m'|être|envoyer)|ne m'[a-zé]+ plus|(retir|supprim|enlev)[a-zé]*[- ](moi|nous|mon|mes) |"
-             "(me|nous) (retirer|supprimer|enlever|rayer)|de (la|votre|vos) listes?"),
+             "(me|nous) (retirer|supprimer|enlever|rayer)|de (la|votre|vos) listes?|"
+             "(m'|nous )oppose|rgpd|prospection|retir[^.]* consentement|(supprim|effac)[^.]* mes [^.]*données"),
     TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
              "no (me )?(env(í|i)(e|é)|mand(e|é)|escrib(a|á))|(dejad|dejen?|dejara(i)?s|parad|paren|basta)[ .!]|no "
              "quiero más|"
              "s(á|a)(came|quenme|queme)|cancelar (la |mi )?suscripción|no (volver a )?escribirme|no más "
              "(correo|mensaje|mail|e-?mail)|no me interesa|"
-             "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) |(^| )baja[ .!]")};
+             "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) |(^| )baja[ .!]|"
+             "revoco|me opongo|rgpd|(borr|elimin|suprim)[^.]* mis datos")};
 
 bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
   const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");
@@ -198,8 +205,15 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   const auto isWish = [](const std::string &words) { return IsAnyOf(Trim(words), Wishes); };
   if (!(own + wish).empty() && (own.empty() || isWish(own)) && (wish.empty() || isWish(wish))) return Wish::Certain;
   if (mail.IsByMachine) return std::ranges::any_of(SentencesOf(mail.Words), isWish) ? Wish::Perhaps : Wish::None;
-  constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
-  if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
+  // Newsletters of others tell how to leave them, too, but not as somebody who asks for it above his signature.
+  constexpr size_t longest = 400;
+  const auto isAsked = [](const std::string &sentence) {
+    const std::string words = Trim(sentence);
+    return words.find(' ') != words.npos && (IsAnyOf(words, Wishes) || IsAnyOf(words, Refusals));
+  };
+  if (!mail.IsAnswer && mail.Words.size() >= longest)
+    return isWish(own) || std::ranges::any_of(SentencesOf(mail.Words.substr(0, longest)), isAsked) ? Wish::Perhaps
+                                                                                                   : Wish::None;
   return SoundsLikeNo(subject + "\n" + mail.Words) ? Wish::Perhaps : Wish::None;
 }
 

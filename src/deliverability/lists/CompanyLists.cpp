@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "deliverability/lists/ListFiles.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <functional>
 #include <set>
 
@@ -44,6 +45,14 @@ std::vector<std::string> ListsOfCompany(const std::string &blacklistsFolder, std
   } catch (const EFileError &) {
   }
   return lists;
+}
+
+bool ShareLists(const std::string &blacklistsFolder, std::string_view company, std::string_view other) {
+  const std::vector<std::string> lists = ListsOfCompany(blacklistsFolder, company),
+                                 others = ListsOfCompany(blacklistsFolder, other);
+  return std::ranges::any_of(lists, [&](const std::string &name) {
+    return std::ranges::any_of(others, [&](const std::string &list) { return EqualNoCase(list, name); });
+  });
 }
 
 std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company) {

@@ -10,6 +10,8 @@
 std::vector<std::string> ListsOfCompany(const std::string &blacklistsFolder, std::string_view company);
 /// Those of all others, in small letters.
 std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company);
+/// They mind one that not everybody minds: so does a company that has got another name and address.
+bool ShareLists(const std::string &blacklistsFolder, std::string_view company, std::string_view other);
 /// Throws EFileError.
 void KeepListsOfCompany(const std::string &blacklistsFolder, const std::string &company,
                         const std::vector<std::string> &come, const std::vector<std::string> &gone = {});

@@ -15,6 +15,7 @@
 #include "sending/windows/ShowTracking.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
+#include "shared/Emails.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
@@ -156,6 +157,12 @@ void TSendCommands::InitSentFlags() {
   emit w_.Watch.ResultsChanged(); // the settings, which the page follows, may be as they were
 }
 
+/// A campaign that was copied from another customer's has his signature. What is changed there becomes an own one.
+bool TSendCommands::IsOfAnotherCompany(SenderPart part, const std::string &id) const {
+  const std::string &sender = w_.Campaign.Content.HeaderInfos.FromMail, owner = TSenders(w_).OwnerOf(part, id, sender);
+  return !owner.empty() && CompanyOf(owner) != CompanyOf(sender);
+}
+
 /// Other campaigns lose what they use, too: which ones they are.
 std::string TSendCommands::UsedElsewhere(std::string TCampaignFolder::*used, const std::string &id) const {
   constexpr int most = 10;
@@ -204,15 +211,17 @@ bool TSendCommands::EditOwnCopy() {
   const TWebCopyInfos *stored = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!stored) return QApplication::beep(), false;
   TWebCopyInfos copy = *stored;
+  const bool isOfAnother = IsOfAnotherCompany(SenderPart::WebCopy, copy.ID);
   const auto store = [&] {
     TWebCopies copies = w_.WebCopies;
-    copies.Replace(copy);
+    isOfAnother ? void(copy.ID = copies.AddItem(copy)) : copies.Replace(copy);
     copies.Save(w_.Folders.ApplicationData(), &w_.Ask);
     w_.WebCopies = std::move(copies);
   };
   if (!EditUntilStored(
           w_.Ask, [&] { return EditWebCopy && EditWebCopy(copy); }, store))
     return false;
+  if (isOfAnother) settings_.SetValue("ComboWebCopyInclude", copy.ID);
   w_.Campaign.SetDirty(true);
   return true;
 }
@@ -235,15 +244,24 @@ void TSendCommands::EditSignature() {
   const TSignature *stored = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
   if (!stored) return QApplication::beep();
   TSignature signature = *stored;
+  const bool isOfAnother = IsOfAnotherCompany(SenderPart::Signature, signature.Id);
   const auto store = [&] {
     TSignatures signatures = w_.Signatures;
-    signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
+    if (isOfAnother) {
+      const std::string name = signature.Name;
+      signature.Id = signatures.AddSignature(name, signature.Html, signature.Text);
+      for (int number = 2; signature.Id.empty(); ++number) // its own name is taken by the other's
+        signature.Id = signatures.AddSignature(name + " " + std::to_string(number), signature.Html, signature.Text);
+    } else {
+      signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
+    }
     signatures.SaveSignatures(w_.Folders.ApplicationData(), &w_.Ask);
     w_.Signatures = std::move(signatures);
   };
   if (!EditUntilStored(
           w_.Ask, [&] { return EditContent && EditContent(signature); }, store))
     return;
+  if (isOfAnother) settings_.SetValue("ComboIncludeSignature", signature.Id);
   w_.Campaign.SetDirty(true);
   emit w_.Campaign.ContentChanged(0); // what is sent is another message now
   w_.Campaigns.FitCharset();

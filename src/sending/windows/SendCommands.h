@@ -6,6 +6,7 @@
 #include <functional>
 
 struct TSignature;
+enum class SenderPart;
 class TWebCopyInfos;
 class TWorkspace;
 
@@ -46,6 +47,7 @@ public:
   bool PromoteKDWOnAction();
 
 private:
+  bool IsOfAnotherCompany(SenderPart part, const std::string &id) const;
   std::string UsedElsewhere(std::string TCampaignFolder::*used, const std::string &id) const;
   void SendScheduled();
   TWorkspace &w_;

@@ -73,6 +73,30 @@ TEST(Wishes, OfMachinesAreOnlyThosePlainlySaid) {
   }
 }
 
+TEST(Wishes, InTheWordsOfTheLawAreHeard) {
+  for (const char *words :
+       {"I withdraw my consent to receive marketing emails.", "I object to the use of my data for direct marketing.",
+        "Hiermit widerrufe ich meine Einwilligung zum Erhalt Ihres Newsletters.", "Bitte löschen Sie alle meine Daten.",
+        "Je m'oppose à l'utilisation de mes données à des fins de prospection.",
+        "Me opongo al tratamiento de mis datos."}) {
+    TReturnedMailResult mail = Answer(words, "Newsletter");
+    mail.IsAnswer = false;
+    EXPECT_EQ(WantsNoMore(mail), Wish::Perhaps) << words;
+  }
+}
+
+TEST(Wishes, AboveALongSignatureAreHeard) {
+  const std::string signature = "\r\n\r\nBest regards\r\nNina Berger\r\n" + std::string(450, 'x');
+  const auto mail = [&](const std::string &text) {
+    TReturnedMailResult written = Answer(text + signature, "Newsletter");
+    written.IsAnswer = false;
+    return written;
+  };
+  EXPECT_EQ(WantsNoMore(mail("Hello, please remove me from your mailing list.")), Wish::Perhaps);
+  EXPECT_EQ(WantsNoMore(mail("bitte melden Sie mich von Ihrem Newsletter ab")), Wish::Perhaps);
+  EXPECT_EQ(WantsNoMore(mail("Our spring offers. Unsubscribe. To unsubscribe, click here.")), Wish::None);
+}
+
 /// He reads it, and nobody else decides.
 TEST(Wishes, AreShownWithWhatAPersonWroteFirst) {
   const std::string footer = "\r\n\r\nUn saludo\r\n" + std::string(500, 'x') +

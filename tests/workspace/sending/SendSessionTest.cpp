@@ -19,7 +19,9 @@
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/ListImport.h"
+#include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
+#include "recipients/RecipientColumns.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
 #include "sending/Checklist.h"
@@ -251,6 +253,23 @@ TEST_F(SendSession, WhomACopyReachesAtANewAddressGetsNothingAtTheFormerOne) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(2)), Not(HasSubstr(Address(3)))));
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(3), "c@new.example"));
+}
+
+TEST_F(SendSession, WhereAnotherColumnHasTheAddressesNobodyGetsItTwiceUnasked) {
+  workspace->Recipients.ImportText(
+      "Email\tName\tPrivate\r\na@x.example\tA\ta@home.example\r\nb@x.example\tB\tb@home.example\r\n");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  TScriptedRecipientDialogs dialogs;
+  dialogs.namings = {{"Email", ContentKind::Email}};
+  TRecipientDialogs *const usual = std::exchange(workspace->Recipients.Dialogs, &dialogs);
+  ask.Answer(Modal::Yes); // this column will have the addresses
+  ASSERT_TRUE(TRecipientColumns(campaign(), workspace->Recipients, ask)
+                  .ColumnProperties(list().Fields().FindByCaption("Private")));
+  workspace->Recipients.Dialogs = usual;
+  ask.Answer(Modal::Cancel);
+  EXPECT_NE(Send(), "OK");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("a@home.example")));
+  EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "b@x.example"));
 }
 
 /// He was taken off the bounces: his provider had made a mistake.
