@@ -360,10 +360,8 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
     if (session.IsInterrupted()) doubtful = people.Read();
     // Told before an older folder came back: they have been asked about.
     if (!NoteSessionEnd(session_.Campaign.RecordPlaces(), id, SessionEnd::Told)) doubtful.clear();
-    const TOpenSessions open(session_.Folders.Blacklists);
-    if (!doubtful.empty()) open.Delete(id); // they are asked about now
-    else if (session.State == RoutingState::Sending && people.Exist()) open.Close(id, TOpenSessions::Ended::Delivered);
     people.Delete();
+    if (!doubtful.empty()) TOpenSessions(session_.Folders.Blacklists).Delete(id); // they are asked about now
   }
   if (doubtful.empty() || Contains(ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";"), id)) return;
   QTimer::singleShot(0, this, [=, this] { emit Lost({}, doubtful); });
@@ -415,8 +413,9 @@ bool TRoutingSessions::Free(const std::vector<std::string> &people) {
   return true;
 }
 
-/// The platform has the session after all.
+/// The platform has the session after all. Two answers may say so at once.
 void TRoutingSessions::Confirm(const TSessionPeople &people) {
+  if (!people.AreInDoubt()) return;
   people.Confirm();
   CountSent(static_cast<int>(people.Read().size()));
 }

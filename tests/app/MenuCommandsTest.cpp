@@ -125,6 +125,7 @@ protected:
     for (std::filesystem::recursive_directory_iterator entry(Home.Path()), end; entry != end; ++entry) {
       const std::string path = entry->path();
       if (path.ends_with("/Unsaved")) entry.disable_recursion_pending(); // comes and goes while nobody does anything
+      else if (path.ends_with("/.locked")) continue;                     // a job at work
       else if (entry->is_regular_file() && !IsOwnMemory(path)) files[path] = ReadFile(path);
     }
     return files;

@@ -51,6 +51,7 @@ TEST_F(ResultsDownload, BringsTheHitsOfTheServiceOnce) {
   request.Secret = service.Secret();
   request.CampaignId = CreateCampaign(service);
   SaveLinks(service, {{request.CampaignId, 1, "http://example.com/"}});
+  WriteFile(request.CampaignFolder + CampaignFile::Preferences, "[Tracking]\r\nIDCMP=" + request.CampaignId + "\r\n");
   const auto visit = [&](int32_t link, int recipient) {
     TRequestHttpParams params;
     params.SetAddress(ParseURL(service.RecipientsUrl()));

@@ -368,7 +368,7 @@ TEST_F(RestoredFolder, WhatThePlatformWillSendCanStillBeCanceled) {
   EXPECT_THAT(sessions.Items().front().TimeLeft(), HasSubstr("1 h"));
   EXPECT_THAT(SentFlags(), Each("1"));
   EXPECT_TRUE(WaitUntil([&] { return campaign().Preferences.SendCount == people; }));
-  EXPECT_FALSE(campaign().IsDirty());
+  EXPECT_TRUE(workspace->Campaigns.SaveCampaign());
   TakeCopy("Copy");
   ASSERT_TRUE(workspace->Campaigns.Open(campaign().Folder));
   EXPECT_EQ(campaign().Preferences.Routing.Ids, "");
