@@ -8,12 +8,14 @@
 #include "deliverability/Blacklists.h"
 #include "editor/windows/Editor.h"
 #include "recipients/Recipients.h"
+#include "shared/Loc.h"
 #include "support/OpenedFiles.h"
 #include "ui/WaitForm.h"
 #include <QAbstractScrollArea>
 #include <QClipboard>
 #include <QContextMenuEvent>
 #include <QDialog>
+#include <QLabel>
 #include <QMenu>
 #include <QShortcut>
 #include <QTest>
@@ -38,6 +40,7 @@ public:
             window = other;
       if (!window || !window->isVisible()) return;
       if (qobject_cast<TWaitForm *>(window)) return; // only says that it takes a moment, on a busy machine
+      if (IsLateAnswer(*window)) return static_cast<QDialog *>(window)->reject();
       if (window != last_) {
         ++Windows;
         last_ = window;
@@ -53,6 +56,13 @@ public:
   bool Waits = false;
 
 private:
+  /// To a command of before: on a busy machine it takes seconds to find no service.
+  static bool IsLateAnswer(QWidget &window) {
+    const QString unreachable = QString::fromStdString(Loc("qsUpdateUnreachable"));
+    return qobject_cast<QDialog *>(&window) &&
+           std::ranges::any_of(window.findChildren<QLabel *>(),
+                               [&](const QLabel *label) { return label->text().contains(unreachable); });
+  }
   QTimer look_;
   QPointer<QWidget> last_;
 };
