@@ -23,6 +23,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -430,6 +431,10 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
 }
 
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo) {
+  if (const std::string text = Renew(tables, mayGo); !text.empty()) TellImport(text, Picture::Information);
+}
+
+std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
@@ -439,7 +444,8 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   TDataList renewed;
   std::vector<TMovedPerson> moved;
   TUnnamedPeople gone;
-  std::vector<std::string> others, again; // addresses
+  std::vector<std::string> others; // addresses
+  std::set<std::string> again;
   std::string known = campaign_.Renewed;
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
@@ -453,8 +459,7 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
         if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
           alike.push_back({person.Key, person.Address});
     if (alike.empty()) return;
-    for (const TMovedPerson &person : alike)
-      if (std::ranges::find(again, person.Address) == again.end()) again.push_back(person.Address);
+    for (const TMovedPerson &person : alike) again.insert(person.Address);
     std::ranges::copy(alike, std::back_inserter(moved));
     KnowMoved(renewed, 0, reached, alike);
     reached.Restore(renewed);
@@ -471,13 +476,11 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
   campaign_.SetDirty(true);
   if (!moved.empty()) emit PeopleMoved(moved);
   emit DestFileChanged();
-  std::vector<std::string> left = again;
+  std::vector<std::string> left(again.begin(), again.end());
   std::ranges::copy(others, std::back_inserter(left));
-  if (!left.empty())
-    TellImport(
-        LocFormat("qsImportSentRows", left.size(), NamesOf(left)) +
-            (others.empty() ? "" : "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others))),
-        Picture::Information);
+  if (left.empty()) return "";
+  return LocFormat("qsImportSentRows", left.size(), NamesOf(left)) +
+         (others.empty() ? "" : "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others)));
 }
 
 /// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on. Unless a

@@ -63,6 +63,8 @@ signals:
   void DestFileChanged();
 
 protected:
+  /// The same without a word: who gets nothing because of it, for people; empty without any.
+  std::string Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {});
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
 

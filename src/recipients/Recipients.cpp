@@ -422,10 +422,11 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   return isMet && SaveList(before);
 }
 
-void TRecipients::RefreshAndSave(const std::vector<TFetchedTable> &tables) {
+std::string TRecipients::RefreshAndSave(const std::vector<TFetchedTable> &tables) {
   const TEdited before = Edited();
-  Refresh(tables);
+  std::string text = Renew(tables);
   SaveList(before);
+  return text;
 }
 
 std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string> &named) {

@@ -76,8 +76,9 @@ public:
   /// those whom its run has reached, and before the first message of the next. False when that can't be read: then nothing
   /// more may be sent.
   bool EmailsDbMerge(std::span<const std::string> ofRun = {});
-  /// Refresh for who is alone: the list is stored at once, so that nobody is asked about it later. Throws ETovarelle.
-  void RefreshAndSave(const std::vector<TFetchedTable> &tables);
+  /// Refresh for who is alone: the list is stored at once, so that nobody is asked about it later. Returns who gets
+  /// nothing because of it, for people. Throws ETovarelle.
+  std::string RefreshAndSave(const std::vector<TFetchedTable> &tables);
   /// Only the addresses in the databases are known, all of them: who came from there alone and isn't named any more goes. Who
   /// is new there waits for a whole answer: the result.
   std::vector<std::string> DropUnnamed(const std::vector<std::string> &named);

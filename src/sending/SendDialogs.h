@@ -108,8 +108,12 @@ public:
     std::vector<std::string> Failures = {}; // for the history: perhaps nobody is there to be told
     std::string Awaited = {};               // why the latest "no"s aren't known yet; else empty
     bool IsKeyRefused = false;              // they are once somebody has entered the service's key
-    /// On the interface thread, when there are any. Who is new and has to wait for a person. Throws ETovarelle.
-    std::function<std::vector<std::string>()> TakePeople = {};
+    struct TTaken {
+      std::vector<std::string> Waiting = {}; // who is new and has to wait for a person
+      std::string LeftOut = {};              // who gets nothing, in words for people
+    };
+    /// On the interface thread, when there are any. Throws ETovarelle.
+    std::function<TTaken()> TakePeople = {};
   };
   virtual std::function<TLatest()> AskForLatest() { return {}; }
   /// Renews recipients that come from a database. False when that failed.

@@ -388,8 +388,10 @@ void TSendSession::AskForLatest() {
 void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
   std::vector<std::string> failures = latest.Failures;
   try {
-    if (const auto waiting = latest.TakePeople ? latest.TakePeople() : std::vector<std::string>(); !waiting.empty())
+    const auto [waiting, leftOut] = latest.TakePeople ? latest.TakePeople() : TSendRooms::TLatest::TTaken();
+    if (!waiting.empty())
       report_.HistoryWrite(LocFormat("qsPlannedMustWait", static_cast<int>(waiting.size())), waiting);
+    if (!leftOut.empty()) failures.push_back(leftOut);
   } catch (const ETovarelle &error) {
     failures.push_back(LocFormat("qsPlannedNotRefreshed", error.what()));
   }

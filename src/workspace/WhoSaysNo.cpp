@@ -176,10 +176,9 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
       latest.Failures.push_back(
           LocFormat(fetched->Addresses.empty() ? "qsPlannedNotRefreshed" : "qsPlannedOtherColumns", fetched->Error));
     if (!fetched->Tables.empty() || !fetched->Addresses.empty())
-      latest.TakePeople = [&recipients, fetched]() -> std::vector<std::string> {
-        if (fetched->Tables.empty()) return recipients.DropUnnamed(fetched->Addresses);
-        recipients.RefreshAndSave(fetched->Tables);
-        return {};
+      latest.TakePeople = [&recipients, fetched]() -> TSendRooms::TLatest::TTaken {
+        if (fetched->Tables.empty()) return {.Waiting = recipients.DropUnnamed(fetched->Addresses)};
+        return {.LeftOut = recipients.RefreshAndSave(fetched->Tables)};
       };
     return latest;
   };

@@ -238,6 +238,11 @@ TEST_F(WhoIsWho, WhoIsEnteredAnewInADatabaseGetsNothingTwiceAndIsNamed) {
     EXPECT_THAT(ask.Asked, time > 0 ? testing::Matcher<std::vector<std::string>>(testing::_)
                                     : Contains(HasSubstr("m@new.example")));
   }
+  people[1].Number = "7003"; // and before a planned send, when nobody is there to press a button
+  people[1].Address = "second@new.example";
+  ask.Asked.clear();
+  EXPECT_THAT(recipients.RefreshAndSave({Table(Text(people))}), HasSubstr("second@new.example"));
+  EXPECT_TRUE(ask.Asked.empty());
 }
 
 /// Exports differ from month to month, and spreadsheets change what they open.
