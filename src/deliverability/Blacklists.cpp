@@ -5,6 +5,7 @@
 #include "campaign/FirstSending.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/OpenQuestions.h"
+#include "deliverability/SeenPeople.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
@@ -16,7 +17,6 @@
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "recipients/SameValues.h"
-#include "recipients/SeenPeople.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
@@ -548,12 +548,13 @@ TMovedPeople TBlacklists::MeetPeople() {
   ReadLists(static_cast<int64_t>(list.TextBytes()), [&] {
     std::vector<std::string> others = BlockedAddresses(Pool.Folder(), Pool.Selection());
     for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
-      if (IsByMail(person.Claim) || person.Claim == TClaim::Told) others.push_back(person.Who);
+      if (person.Claim == TClaim::Certain || IsByMail(person.Claim) || person.Claim == TClaim::Told)
+        others.push_back(person.Who);
     WhileNoListChanges(Pool.Folder(), [&] {
-      TSeenPeople seen(ReadFileIfExists(path).value_or(""));
-      for (const auto &[former, address] : seen.Meet(list, others))
-        moved.emplace(lowercaseStringToMd5(former), address);
-      if (seen.HasChanged()) WriteFile(path, seen.Text());
+      TSeenAddresses seen(ReadFileIfExists(path).value_or(""));
+      const TMetPeople met = ::MeetPeople(list, others, seen);
+      for (const auto &[former, address] : met.Others) moved.emplace(KeyOfPerson(former), address);
+      if (met.AreNew) WriteFile(path, seen.Text());
     });
   });
   return moved;

@@ -245,13 +245,12 @@ private:
     for (size_t i = 0; i < std::min(mail.MessageIds.size(), mail.MessageHosts.size()); ++i)
       ids.emplace_back(mail.MessageIds[i], mail.MessageHosts[i]);
     for (const auto &[id, host] : ids) {
-      const std::string sender = "answers@" + host;
+      const std::string sender = SenderBehind(host);
       const auto isTo = [&, &id = id](const std::string &person) {
         return !person.empty() && IsProven(id, companyKeys_, lowercaseStringToMd5(person));
       };
-      // Where anybody has a mailbox, the domain says nothing of the company.
-      if (IsEmail(sender) && CompanyOf(sender).find('@') == std::string::npos && (isTo(named) || isTo(mail.Writer)))
-        return sender;
+      const bool isKnown = IsEmail(sender) && !CompanyOf(sender).starts_with("answers@"); // where anybody has a mailbox
+      if (isKnown && (isTo(named) || isTo(mail.Writer))) return sender;
     }
     return LowerText(mail.To);
   }

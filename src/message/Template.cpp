@@ -91,15 +91,13 @@ TReferences ReferencesOf(const TMessageSnapshot &campaign) {
   return references;
 }
 
-/// The machine's full name, or the sender's domain: readers suspect a Message-ID without one.
+/// Answers quote it, and tell by it to which company of an agency they went. The machine's name says nothing of that.
 std::string HostNameFor(const TMessageSnapshot &campaign) {
-  const std::string machine = GetHostName();
-  if (machine.find('.') != std::string::npos) return machine;
   for (const auto &[name, value] : campaign.HeaderLines) {
     const std::string address = ExtractEmailAddress(value);
-    if (EqualNoCase(name, "From") && IsEmail(address)) return EmailDomain(address);
+    if (EqualNoCase(name, "From") && IsEmail(address)) return HostOfSender(address);
   }
-  return machine;
+  return GetHostName();
 }
 
 } // namespace

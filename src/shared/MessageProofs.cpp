@@ -1,11 +1,15 @@
 #include "shared/MessageProofs.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
+#include "shared/Emails.h"
 #include <algorithm>
 
 namespace {
 
 constexpr size_t proofLength = 12, stampLength = 14; // date and time
+constexpr std::string_view hostLetters = "abcdefghijklmnopqrstuvwxyz0123456789.-_+", atMark = ".at.";
+
+bool IsOfPerson(std::string_view address) { return CompanyOf(address).find('@') != std::string::npos; }
 
 } // namespace
 
@@ -38,7 +42,23 @@ std::string HostBehind(std::string_view quotedId, std::string_view text) {
   const size_t at = text.find(begin);
   if (at == text.npos) return "";
   const std::string host = LowerText(text.substr(at + begin.size(), 255));
-  return host.substr(0, host.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-"));
+  return host.substr(0, host.find_first_not_of(hostLetters));
+}
+
+std::string HostOfSender(std::string_view address) {
+  const std::string domain = EmailDomain(address);
+  std::string name = LowerText(address.substr(0, address.rfind('@')));
+  return IsOfPerson(address) && name.find_first_not_of(hostLetters) == name.npos ? name.append(atMark) + domain
+                                                                                 : domain;
+}
+
+std::string SenderBehind(std::string_view host) {
+  const size_t at = host.rfind(atMark);
+  if (at != host.npos)
+    if (std::string address = std::string(host.substr(0, at)) + "@" + std::string(host.substr(at + atMark.size()));
+        IsOfPerson(address))
+      return address;
+  return "answers@" + std::string(host);
 }
 
 bool IsProven(std::string_view quotedId, const std::vector<std::string> &companyKeys, std::string_view recipient) {

@@ -16,5 +16,10 @@ std::string ProofOfMessage(std::string_view id, std::string_view companyKey, std
 std::vector<std::string> QuotedMessageIds(std::string_view text);
 /// It went to that person, from a company with one of these keys.
 bool IsProven(std::string_view quotedId, const std::vector<std::string> &companyKeys, std::string_view recipient);
+/// Behind the "@" an id tells who has sent the message: "shop.example", or "bakery.at.gmx.net" for bakery@gmx.net, since anybody has a
+/// mailbox there.
+std::string HostOfSender(std::string_view address);
+/// An address of that company.
+std::string SenderBehind(std::string_view host);
 /// The host behind a quoted id, where it stands in the text.
 std::string HostBehind(std::string_view quotedId, std::string_view text);

@@ -630,6 +630,38 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
       << "she is one person";
 }
 
+/// Each newsletter has a new list, and nobody has ever said that somebody moves.
+TEST_F(Blacklists, ANoMeetsItsPersonAtTheOtherAddressInAnotherList) {
+  Open();
+  const auto send = [&](const std::string &people, int answer = 0) {
+    recipients.ImportText("Email\tfirst_name\tlast_name\tcity\tcustomer no\n" + people);
+    ask.Asked.clear();
+    if (answer) ask.Answer(answer);
+    return lists.CreateRowlists(true).Lists;
+  };
+  const std::string path = folder + ListName::DefaultEmails;
+  send("anna@old.example\tAnna\tBerg\tLeeds\t\nben@old.example\tBen\tDahl\tYork\t\n"
+       "cleo@old.example\tCleo\tEker\tYork\t1001\n");
+  AddToBlacklist(path, {"anna@old.example"});
+  const char *later = "anna@new.example\tAnna\tBerg\tHull\t\nben@new.example\tBen\tDahl\tYork\t\n"
+                      "cleo@new.example\tCleo\tEker\tYork\t1002\n";
+  EXPECT_TRUE(send(later, Modal::Yes)->IsInBlackList("anna@new.example"));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("anna@new.example (anna@old.example)"))) << "she has moved to Hull";
+
+  // A send is planned to the first list, or runs already.
+  AddToBlacklist(path, {"cleo@new.example"});
+  ChangeUnsettled(folder, [&](TUnsettledPeople &people) {
+    people.push_back({lowercaseStringToMd5("ben@new.example"), ListName::DefaultEmails});
+  });
+  const auto planned = ReadRowlists(folder, {path}, {}, Doubtful::Wait).Lists;
+  EXPECT_TRUE(planned->IsInBlackList("Ben@old.example"));
+  EXPECT_FALSE(planned->IsInBlackList("cleo@old.example")) << "another customer of that name";
+  EXPECT_FALSE(send("ben@old.example\tBen\tDahl\tYork\t\n", Modal::No)->IsInBlackList("ben@old.example"));
+  EXPECT_THAT(ask.Asked, testing::SizeIs(1));
+  EXPECT_FALSE(ReadRowlists(folder, {path}, {}, Doubtful::Wait).Lists->IsInBlackList("ben@old.example"))
+      << "he wants it there";
+}
+
 TEST_F(Blacklists, WhoseMessageCameBackGetsItAtTheCorrectedAddress) {
   Open("[Others]\r\nStartSendCmp=202608031000\r\n[Tracking]\r\nIDCMP=K7\r\n");
   const auto refresh = [&](const char *people) {

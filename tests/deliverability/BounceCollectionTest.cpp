@@ -435,7 +435,10 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
   };
   campaign("Alpha", "news@alpha.example");
   campaign("Beta", "news@beta.example");
-  for (const char *list : {"Alpha.dbe", "Beta.dbe", "Archived.dbe"}) AddToBlacklist(disk / "lists/" + list, {});
+  campaign("Bakery", "bakery@gmx.net");
+  campaign("Garage", "garage@gmx.net");
+  for (const char *list : {"Alpha.dbe", "Beta.dbe", "Bakery.dbe", "Garage.dbe", "Archived.dbe"})
+    AddToBlacklist(disk / "lists/" + list, {});
   ForcePath(disk / "mails/");
   const auto listsWith = [&](const std::string &address) {
     std::vector<std::string> lists;
@@ -444,13 +447,16 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
         lists.push_back(name);
     return lists;
   };
-  const auto all = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Beta.dbe", "Archived.dbe");
-  const auto butForBeta = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Archived.dbe");
+  const auto all =
+      UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Beta.dbe", "Bakery.dbe", "Garage.dbe", "Archived.dbe");
+  const auto alpha = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Archived.dbe");
+  const auto bakery = UnorderedElementsAre("DefaultEmails.dbe", "Bakery.dbe", "Archived.dbe");
   const struct {
     std::string To, Answered, Writer;
     Matcher<std::vector<std::string>> Lists;
-  } mails[] = {{"stop@alpha.example", "alpha.example", "anna@c.example", butForBeta},
-               {"stop@beta.example", "alpha.example", "cleo@c.example", butForBeta}, // it gets the answers to both
+  } mails[] = {{"stop@alpha.example", "alpha.example", "anna@c.example", alpha},
+               {"stop@beta.example", "alpha.example", "cleo@c.example", alpha}, // it gets the answers to both
+               {"office@agency.example", HostOfSender("Bakery@gmx.net"), "dora@c.example", bakery},
                {"office@agency.example", "agency.example", "bert@c.example", all}};
   for (const auto &[to, answered, writer, lists] : mails) {
     WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nIn-Reply-To: " +

@@ -5,12 +5,12 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
+#include "deliverability/SeenPeople.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/Namesakes.h"
 #include "recipients/NumberedPeople.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
-#include "recipients/SeenPeople.h"
 #include "shared/FileTrees.h"
 #include "support/LargeList.h"
 #include "support/TemporaryFolder.h"
@@ -106,11 +106,13 @@ int main(int argc, char **argv) {
 
   std::string seen;
   Seconds("people known by name in all campaigns", [&] {
-    TSeenPeople people(seen);
-    found += people.Meet(may, {}).size();
-    found += people.Meet(june, {"p20-5@x.example"}).size();
+    TSeenAddresses people(seen);
+    found += MeetPeople(may, {}, people).Others.size();
+    found += MeetPeople(june, {"p20-5@x.example"}, people).Others.size();
     seen = people.Text();
   });
+  Seconds("their other addresses, when somebody says no",
+          [&] { found += TSeenAddresses(seen).OthersOf({SeenAddress("p20-5@x.example")}, {}).size(); });
   std::printf("  %zu MB remembered\n", seen.size() >> 20);
 
   // A send to a tenth of the list, and what follows it.

@@ -23,7 +23,7 @@ struct ListName {
 };
 
 /// What else stands in the folder: see CompanyKey.h, CompanyLists.h, UnsettledPeople.h, MovedPeople.h, RenewedEntries.h, EarlierRows.h,
-/// LostEntries.h, AskedPeople.h, RowRefusals.h, recipients/SeenPeople.h and reports/SentMessages.h.
+/// LostEntries.h, AskedPeople.h, RowRefusals.h, SeenAddresses.h and reports/SentMessages.h.
 struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
                               *Removed = ".removed", *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt",

@@ -9,11 +9,14 @@
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/SeenAddresses.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <iterator>
+#include <optional>
 
 namespace {
 
@@ -53,6 +56,7 @@ bool TRowlists::IsInBlackList(std::string_view address) const {
   const std::string_view folded = TEntrySet::Folded(address);
   if (emails_.HasFolded(folded)) return true;
   if (!keys_.empty() && keys_.contains(lowercaseStringToMd5(TrimView(address)))) return true;
+  if (!seen_.empty() && seen_.contains(SeenAddress(address))) return true;
   const size_t at = folded.find('@'), dot = folded.rfind('.');
   if (domains_.HasFolded(TrimView(at == folded.npos ? folded : folded.substr(at + 1)))) return true;
   return dot != folded.npos && domains_.HasFolded(folded.substr(dot));
@@ -62,13 +66,15 @@ bool TRowlists::IsInBounceList(std::string_view address) const { return bounces_
 
 bool TRowlists::IsInAbusesList(std::string_view address) const { return abuses_.Has(address); }
 
-/// Who has unsubscribed and isn't in a blacklist yet.
-static void AddUnsettled(TRowlists &lists, const std::string &folder, const std::vector<std::string> &blacklists,
-                         Doubtful doubtful, const TIsOfAnother &isOfAnother) {
+/// Who has unsubscribed and isn't in a blacklist yet. Gives them, but for those whose other address it may be.
+static std::vector<std::string> AddUnsettled(TRowlists &lists, const std::string &folder,
+                                             const std::vector<std::string> &blacklists, Doubtful doubtful,
+                                             const TIsOfAnother &isOfAnother) {
   const auto isTicked = [&](const std::string &name) {
     return std::ranges::any_of(blacklists,
                                [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
   };
+  std::vector<std::string> added;
   for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
     const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::Moved || IsByMail(person.Claim);
     const bool isFree = person.Claim == TClaim::Dismissed || person.Claim == TClaim::Told ||
@@ -77,7 +83,21 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
     else lists.AddEntry(person.Who);
+    if (person.Claim != TClaim::Moved) added.push_back(person.Who);
   }
+  return added;
+}
+
+/// The other addresses of whoever says no while nobody can be asked about them. The next send of a person asks.
+static void AddOtherAddresses(TRowlists &lists, const std::string &folder, const std::vector<std::string> &saidNo) {
+  const std::optional<std::string> stored = ReadFileIfExists(folder + BesideLists::Seen);
+  if (!stored || saidNo.empty()) return;
+  std::unordered_set<uint64_t> addresses;
+  for (const std::string &who : saidNo) addresses.insert(SeenAddress(who));
+  TSeenAddresses::TPairs different;
+  for (const TUnsettledPerson &person : LoadUnsettled(folder))
+    if (person.Claim == TClaim::Dismissed) different.emplace(SeenAddress(person.Message), SeenAddress(person.Who));
+  lists.AddSeen(TSeenAddresses(*stored).OthersOf(addresses, different));
 }
 
 TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
@@ -107,7 +127,11 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
   }
   try {
     if (doubtful == Doubtful::Wait) FindBlockedBefore(blacklistsFolder, blacklists);
-    AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful, isOfAnother);
+    std::vector<std::string> saidNo = AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful, isOfAnother);
+    if (doubtful == Doubtful::Wait) {
+      std::ranges::move(BlockedAddresses(blacklistsFolder, blacklists), std::back_inserter(saidNo));
+      AddOtherAddresses(*lists, blacklistsFolder, saidNo);
+    }
   } catch (const ETovarelle &error) {
     AddName(unreadable, "Unsubscribed", error.what());
   }

@@ -12,6 +12,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 class TRowlists {
@@ -29,10 +30,13 @@ public:
   void AddEntry(std::string_view address) { emails_.Add(address); }
   /// Somebody whose address isn't known (see UnsettledPeople.h).
   void AddKey(std::string_view key) { keys_.insert(std::string(key)); }
+  /// The same, as TSeenAddresses knows them.
+  void AddSeen(const std::unordered_set<uint64_t> &addresses) { seen_.insert(addresses.begin(), addresses.end()); }
 
 private:
   TEntrySet emails_, domains_, bounces_, abuses_;
   std::set<std::string, std::less<>> keys_;
+  std::unordered_set<uint64_t> seen_;
 };
 
 struct TRowlistsAnswer {

@@ -1,0 +1,15 @@
+// Who has another address than in the lists of earlier sends, whatever campaign these belonged to.
+#pragma once
+#include "data/DataList.h"
+#include "deliverability/lists/SeenAddresses.h"
+#include <string>
+#include <utility>
+#include <vector>
+
+/// Takes the people of a list into `seen`, and gives whose other address is among `asked`: that one, or its key, and the one that he
+/// has here.
+struct TMetPeople {
+  std::set<std::pair<std::string, std::string>> Others;
+  bool AreNew = false; // some of the list
+};
+TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &asked, TSeenAddresses &seen);

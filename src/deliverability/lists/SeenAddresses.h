@@ -1,0 +1,50 @@
+// Who has several addresses, as far as the lists of all campaigns tell: a newsletter that is begun anew doesn't know the lists of the
+// last one, and whoever has said no there would get it at his other address.
+//
+// "Seen.dat" of the blacklists folder knows people by their names, and by their names and one thing more, such as a customer number,
+// a birthday or a town, and with them their addresses. There are only digests in it. See deliverability/SeenPeople.h for how it is
+// filled.
+#pragma once
+#include <cstdint>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+/// By what somebody is known, and an address that he has.
+struct TSeenAddress {
+  uint64_t Person, Address;
+  auto operator<=>(const TSeenAddress &) const = default;
+};
+
+/// By what somebody is known beside his names. Two who have different numbers are two people, whatever else they share.
+enum class SeenBy : uint8_t { Value = 0, AnyNumber = 1, Number = 2 };
+uint64_t SeenPerson(std::string_view known, SeenBy by);
+SeenBy KindOfSeen(uint64_t person);
+/// Of an address or of its key.
+uint64_t SeenAddress(std::string_view who);
+
+class TSeenAddresses {
+public:
+  /// "Anne Martin" of Paris may be many people.
+  static constexpr std::ptrdiff_t MostAlike = 2;
+  /// Of an address: another one of the same person, or namesake, was seen together with it.
+  static constexpr uint64_t Beside = 1;
+
+  /// What isn't ours counts as nothing.
+  explicit TSeenAddresses(std::string_view stored);
+  std::string Text() const;
+  std::span<const TSeenAddress> Of(uint64_t person) const;
+  bool Has(const TSeenAddress &seen) const;
+  void Add(const std::vector<TSeenAddress> &sorted);
+
+  /// The other addresses of these people, but for pairs of which somebody has said that they are two.
+  using TPairs = std::set<std::pair<uint64_t, uint64_t>>;
+  std::unordered_set<uint64_t> OthersOf(const std::unordered_set<uint64_t> &addresses, const TPairs &different) const;
+
+private:
+  std::vector<TSeenAddress> seen_; // sorted
+};
