@@ -7,6 +7,7 @@
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Machine.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <ctime>
@@ -150,8 +151,7 @@ TMergeMessage::TMergeMessage(const std::string &file, TServiceMove move)
   if (codePage_ < 0) throw EBadUpload("Unknown charset " + charset_);
   ReadHeader(text.substr(0, content));
   ReadContent(text.substr(content));
-  const std::string machine = GetHostName();
-  hostName_ = machine.find('.') == std::string::npos && IsEmail(sender_) ? EmailDomain(sender_) : machine;
+  hostName_ = IsEmail(sender_) ? HostOfSender(sender_) : GetHostName(); // as the program's own messages say it
 }
 
 TMergeMessage::~TMergeMessage() = default;

@@ -482,9 +482,11 @@ std::string TCampaignDocument::WholeHtml() const {
   for (const std::string_view variable : Preferences.GlobalVars)
     if (const size_t equals = variable.find('='); equals != variable.npos)
       variables.try_emplace(LowerText(variable.substr(0, equals)), variable.substr(equals + 1));
-  std::string filled; // once, as in the message: a value may name others, and so on
+  constexpr size_t most = 50'000'000; // what is longer can't be sent
+  std::string filled;                 // once, as in the message: a value may name others, and so on
   std::string_view rest = html;
   for (const std::string_view field : FieldsOf(html)) { // views of the text
+    if (filled.size() > most) break;
     const auto known = field.starts_with('*') ? variables.find(LowerText(TrimView(field.substr(1)))) : variables.end();
     if (known == variables.end()) continue;
     const size_t at = static_cast<size_t>(field.data() - rest.data()) - 1;
@@ -620,6 +622,8 @@ void TCampaignDocument::ForgetSending() {
   History = {};
   Reached.Clear();
   Content.ForgetSentLinks();
+  if (std::exchange(Preferences.Tracking.IsOffForNow, false))
+    Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)

@@ -43,6 +43,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
   ini.Field("Tracking", "ReachedBefore", tracking.ReachedBefore, 0);
   ini.Field("Tracking", "Letter", tracking.Letter, 0);
   ini.Field("Tracking", "USBGiven", tracking.IsLinkGiven, false);
+  ini.Field("Tracking", "OffForNow", tracking.IsOffForNow, false);
 }
 
 void RoutingFields(TIniRecord &ini, TCampaignPreferences::TRouting &routing) {

@@ -294,6 +294,8 @@ void TMessageContent::SetSourceUrl(std::string_view url) {
 void TMessageContent::SetHtmlBase(std::string_view url) {
   if (const auto path = PathOfReference(url)) base_ = FileUrl(FolderOf(*path));
   else base_ = UrlAbsolute(url.substr(0, url.find('#')), "");
+  constexpr size_t longest = 500; // of the part that stands before each relative address of the page
+  if (!IsHtmlLocal() && base_.substr(0, base_.find('?')).rfind('/') + 1 > longest) base_.clear();
 }
 
 bool TMessageContent::IsHtmlLocal() const { return KindOfReference(base_) == ReferenceKind::LocalFile; }

@@ -37,9 +37,11 @@ TDataList WithoutCopies(const TDataList &shown, TDataList newer) {
     if (const auto person = people.find(std::string(row.GetField(md5Before))); person != people.end())
       --person->second.More;
   for (auto row = copies.rbegin(); row != copies.rend(); ++row)
-    if (TCount &person = people[std::string(row->GetField(md5))]; person.IsHere && person.More-- > 0)
+    if (TCount &person = people[std::string(row->GetField(md5))]; person.IsHere && person.More-- > 0) {
       for (int field = 0; field < newer.GetfieldCount(); ++field)
         if (newer.Fields()[field].IsOwn()) row->SetField(field, "");
+      row->SetField(md5, KeyOfAddress(row->GetField(email), newer));
+    }
   return newer;
 }
 

@@ -110,6 +110,30 @@ void TReachedPeople::Restore(const TRow &row, int sent, int md5) const {
   if (state != SentState::NotSent) row.SetField(sent, SentStateText(state));
 }
 
+/// By which the set knows him.
+static std::string SuccessorIn(const TRow &row, std::string_view key) {
+  std::string name;
+  for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
+    if (const int field = row.Table().GetFieldByContent(kind); field >= 0)
+      (name += ' ') += TrimView(row.GetField(field));
+  return std::string(key) + "=" + lowercaseStringToMd5(name);
+}
+
+void TReachedPeople::NoteSuccessor(const TRow &row) {
+  successors_.insert(SuccessorIn(row, row.GetField(KeyField(row.Table()))));
+}
+
+bool TReachedPeople::IsSuccessor(std::string_view key, const TRow &row) const {
+  return !successors_.empty() && successors_.contains(SuccessorIn(row, key));
+}
+
+void TReachedPeople::ForgetSuccessors(std::string_view key) {
+  const std::string begin = std::string(key) + "=";
+  const auto first = successors_.lower_bound(begin);
+  successors_.erase(first, std::find_if_not(first, successors_.end(),
+                                            [&](const std::string &each) { return each.starts_with(begin); }));
+}
+
 int TReachedPeople::Count() const {
   int count = people_ ? people_->Count() : 0;
   if (barred_)
@@ -140,6 +164,7 @@ void TReachedPeople::Clear() {
   decided_.clear();
   people_.reset();
   barred_.reset();
+  successors_.clear();
 }
 
 void TReachedPeople::TakeBackClearing(const TReachedPeople &before) {
@@ -169,6 +194,7 @@ void TReachedPeople::SetState(const TRow &row, SentState state) {
 void TReachedPeople::Set(const TRow &row, SentState state) {
   const std::string_view key = row.GetField(KeyField(row.Table()));
   SetBarred(std::string(key), false);
+  if (state == SentState::NotSent) ForgetSuccessors(key); // he may get it there
   if (state != SentState::NotSent) Add(key, state);
   else if (IndexOf(key) >= 0) Own().Delete(IndexOf(key));
   row.SetField(SentField(row.Table()), SentStateText(state));
@@ -194,6 +220,7 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
   for (const std::string &address : addresses) {
     const std::string key = KeyOfAddress(address, list);
     free.Insert(KeyBlock(key), 0);
+    ForgetSuccessors(key);
     const SentState state = StateOf(key);
     if (state == SentState::Sent) Own().Delete(IndexOf(key));
     else if (state != SentState::NotSent) continue;
@@ -332,6 +359,7 @@ void TReachedPeople::TakeOver(TDataList &list, const TReachedPeople &before, con
     for (const std::string &who : barred ? *barred : TKeys())
       if (before.IsBarred(who) != theirs.IsBarred(who)) SetBarred(who, theirs.IsBarred(who));
   }
+  successors_.insert(theirs.successors_.begin(), theirs.successors_.end());
   ShowIn(list);
 }
 
@@ -350,6 +378,7 @@ std::string TReachedPeople::Text(const TDataList &list) const {
   }
   if (barred_)
     for (const std::string &who : *barred_) text += who + "\t-\r\n";
+  for (const std::string &who : successors_) text += Replace(who, "=", "\t=") + "\r\n";
   return text;
 }
 
@@ -365,6 +394,11 @@ void TReachedPeople::AddText(std::string_view text) {
     const size_t end = std::min(line.find_first_of("\t\r"), line.size());
     if (line.substr(end).starts_with("\t-")) {
       SetBarred(std::string(line.substr(0, end)), true);
+      continue;
+    }
+    if (line.substr(end).starts_with("\t=")) {
+      const std::string_view name = line.substr(end + 1);
+      successors_.insert(std::string(line.substr(0, end)).append(name.substr(0, name.find('\r'))));
       continue;
     }
     Add(line.substr(0, end), std::max(SentState::Sent, ReadSentState(line.substr(end))));

@@ -4,7 +4,8 @@
 //   - the sent column of the list (SentState) and "Recipients/Reached.txt" say the same to archives, to other computers and
 //     to earlier versions of the program; who was reached before there were records stands only there. The file has a line
 //     for each person whom no row says to be reached: key, tab, digit of the state. "-" instead of the digit: the row says
-//     that the person bounced or complained, and no message ever went there.
+//     that the person bounced or complained, and no message ever went there. "=" and the digest of a name: so is called
+//     who has the address now, and hasn't got it.
 // A row can be deleted, replaced by another file's or given another address; when the address comes back, be it weeks
 // later, nobody is written to a second time. Who stands in several rows was reached in all of them.
 //
@@ -44,6 +45,9 @@ public:
   void Bar(const TRow &row, SentState state);
   bool IsBarred(const TRow &row) const;
   bool HasBarred() const { return barred_ && !barred_->empty(); }
+  /// Somebody else has had the message at this row's address: who stands there hasn't, and gets it when he has another one.
+  void NoteSuccessor(const TRow &row);
+  bool IsSuccessor(std::string_view key, const TRow &row) const;
   /// People who were sent the message, whether they still stand in the list or not.
   int Count() const;
   bool Has(std::string_view key) const { return IndexOf(key) >= 0 && !(barred_ && barred_->contains(key)); }
@@ -95,11 +99,13 @@ private:
   void Tell(TRecord &record);
   void ShowIn(TDataList &list, const TStateOf &stateOf = {});
   void SetBarred(const std::string &key, bool isBarred);
+  void ForgetSuccessors(std::string_view key);
   bool IsBarred(std::string_view key) const { return barred_ && barred_->contains(key); }
   THashTab &Own();
   std::shared_ptr<THashTab> people_; // none while nobody is known
   using TKeys = std::set<std::string, std::less<>>;
   std::shared_ptr<TKeys> barred_; // keys
+  TKeys successors_;              // a key, "=" and the digest of a name
   /// What a person has decided here and the record doesn't know yet.
   struct TDecision {
     SentState State;

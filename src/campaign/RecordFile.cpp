@@ -191,7 +191,7 @@ bool TSendRecord::IsInUse(const TRecordPlaces &places) {
 void TSendRecord::BeginFile() {
   auto file = std::make_shared<TRecordFile>(places_, letter_, message_, id_);
   if (!announcedLine_.empty()) file->Write(announcedLine_, true);
-  if (file_) file_->Write("e " + file_->Id() + "\n", true, TRecordFile::Says::HowItEnded);
+  if (file_) file_->Write(std::exchange(owed_, "") + "e " + file_->Id() + "\n", true, TRecordFile::Says::HowItEnded);
   file_ = std::move(file);
   begun_ = std::chrono::steady_clock::now();
 }

@@ -66,6 +66,7 @@ private:
   void Update(int64_t id, int64_t moment);
   bool UpdateValues(int64_t id, int64_t moment);
   std::string KnownLastName(bool isFirstNew) const;
+  bool HaveNoWordInCommon() const;
 
   TDatabase &database_;
   const TImportChoice &choice_;
@@ -264,6 +265,15 @@ std::string TContactRows::KnownLastName(bool isFirstNew) const {
   return isFirstNew || own == last ? own : known;
 }
 
+/// Of the row's names and those of the contact.
+bool TContactRows::HaveNoWordInCommon() const {
+  const std::string first = FromCrm(contact_[ContactField::FirstName]),
+                    last = FromCrm(contact_[ContactField::LastName]), knownFirst = FromCrm(read_.Text(1)),
+                    knownLast = FromCrm(read_.Text(0));
+  const std::vector<std::string> now = NameWords({first, last}), known = NameWords({knownFirst, knownLast});
+  return std::ranges::none_of(now, [&](const std::string &word) { return std::ranges::binary_search(known, word); });
+}
+
 /// Binds what the contact has afterwards. An empty value leaves the known one, as does one that can't be read, which is
 /// empty here, and one that is older. False when nothing changes.
 bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
@@ -279,6 +289,10 @@ bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
     return HasColumn(field) && !text.empty() && text != present && !isOlder;
   };
   const std::string lastName = KnownLastName(isTaken(ContactField::FirstName, read_.Text(1)));
+  // What was noted about whoever had the address until now isn't true of the next one.
+  const bool isSuccessor = isTaken(ContactField::LastName, read_.Text(0)) &&
+                           isTaken(ContactField::FirstName, read_.Text(1)) && !read_.Text(0).empty() &&
+                           !read_.Text(1).empty() && HaveNoWordInCommon();
   update_.Reset();
   update_.Bind(1, id);
   bool hasChanged = lastName != read_.Text(0);
@@ -288,10 +302,13 @@ bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
     if (field == ContactField::Group) continue;
     const std::string_view present = read_.Text(column++);
     const bool changes = isTaken(field, present);
-    const std::string_view stays = field == ContactField::LastName ? std::string_view(lastName) : present;
+    const std::string_view stays = field == ContactField::LastName ? std::string_view(lastName)
+                                   : isSuccessor                   ? std::string_view()
+                                                                   : present;
     update_.Bind(static_cast<int>(i), changes ? std::string_view(contact_[i]) : stays);
-    if (changes) since_.Set(id, field, moment);
-    hasChanged |= changes;
+    const bool isEmptied = isSuccessor && !changes && !present.empty();
+    if (changes || isEmptied) since_.Set(id, field, moment);
+    hasChanged |= changes || isEmptied;
   }
   read_.Reset();
   return hasChanged;

@@ -41,10 +41,19 @@ struct TLeaving {
     TUnsettledPerson Person; // in no list yet
     int64_t ReceivedAt;
     std::vector<std::string> Quoted = {}; // ids of messages, when none went to the writer
+    std::vector<std::string> Hosts = {};  // behind each of them
+    std::string Answers = {};             // the company to which he says it, when somebody else was written to
   };
   std::vector<TPerson> Certain;
   std::vector<TPerson> Doubtful; // who perhaps wants it, or of whom somebody else says so
 };
+
+/// An address of the company that has sent a message; empty where its id says nothing of that.
+std::string SenderOfMessage(const std::string &host) {
+  const std::string sender = SenderBehind(host);
+  const bool isAnybodys = CompanyOf(sender).starts_with("answers@");
+  return IsEmail(sender) && !isAnybodys ? sender : "";
+}
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
 /// the same mail, isn't named again.
@@ -60,7 +69,8 @@ void AddDoubtful(const std::string &folder, const std::vector<std::string> &list
     removals.emplace_back(folder + lists[i]);
   }
   ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
-    for (auto [person, receivedAt, ids] : people) {
+    for (const TLeaving::TPerson &leaving : people) {
+      TUnsettledPerson person = leaving.Person;
       const auto isSame = [&](const TUnsettledPerson &other) {
         return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
       };
@@ -68,7 +78,7 @@ void AddDoubtful(const std::string &folder, const std::vector<std::string> &list
       person.To = to;
       for (size_t i = 0; i < lists.size(); ++i) {
         person.List = lists[i];
-        if (!blocked[i].IsInBlackList(person.Who) && !removals[i].IsFreedSince(person.Who, receivedAt))
+        if (!blocked[i].IsInBlackList(person.Who) && !removals[i].IsFreedSince(person.Who, leaving.ReceivedAt))
           unsettled.push_back(person);
       }
     }
@@ -84,8 +94,8 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
     for (const std::string &name : lists) {
       const TRemovals removals(folder + name);
       std::vector<std::string> writers;
-      for (const auto &[person, receivedAt, ids] : people.Certain)
-        if (!removals.IsFreedSince(person.Who, receivedAt)) writers.push_back(person.Who);
+      for (const TLeaving::TPerson &each : people.Certain)
+        if (!removals.IsFreedSince(each.Person.Who, each.ReceivedAt)) writers.push_back(each.Person.Who);
       const std::vector<std::string> added = AddToBlacklist(folder + name, writers);
       if (!added.empty()) results.UnsubscribedIn.insert(name);
       results.Unsubscribed.insert(added.begin(), added.end());
@@ -245,12 +255,11 @@ private:
     for (size_t i = 0; i < std::min(mail.MessageIds.size(), mail.MessageHosts.size()); ++i)
       ids.emplace_back(mail.MessageIds[i], mail.MessageHosts[i]);
     for (const auto &[id, host] : ids) {
-      const std::string sender = SenderBehind(host);
+      const std::string sender = SenderOfMessage(host);
       const auto isTo = [&, &id = id](const std::string &person) {
         return !person.empty() && IsProven(id, companyKeys_, lowercaseStringToMd5(person));
       };
-      const bool isKnown = IsEmail(sender) && !CompanyOf(sender).starts_with("answers@"); // where anybody has a mailbox
-      if (isKnown && (isTo(named) || isTo(mail.Writer))) return sender;
+      if (!sender.empty() && (isTo(named) || isTo(mail.Writer))) return sender;
     }
     return LowerText(mail.To);
   }
@@ -270,7 +279,7 @@ private:
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
-    if (!hasProof) people.Doubtful.push_back({unproven, mail.ReceivedAt, mail.MessageIds});
+    if (!hasProof) people.Doubtful.push_back({unproven, mail.ReceivedAt, mail.MessageIds, mail.MessageHosts});
     else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});
     // That may be the same person's, whose mail is forwarded, or a colleague's who has left, and may be anybody's.
@@ -369,10 +378,14 @@ void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &
   std::vector<bool> areKnown(people.size()); // writers to whom messages went
   AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
     const std::string key = lowercaseStringToMd5(TrimView(address));
-    const auto isHis = [&](const std::string &id) { return IsProven(id, companyKeys, key); };
     for (size_t i = 0; i < people.size(); ++i)
       if (EqualNoCase(people[i].Person.Who, TrimView(address))) areKnown[i] = true;
-      else if (readers[i].empty() && std::ranges::any_of(people[i].Quoted, isHis)) readers[i] = TrimView(address);
+      else if (readers[i].empty())
+        for (size_t id = 0; id < people[i].Quoted.size(); ++id)
+          if (IsProven(people[i].Quoted[id], companyKeys, key)) {
+            readers[i] = TrimView(address);
+            if (id < people[i].Hosts.size()) people[i].Answers = SenderOfMessage(people[i].Hosts[id]);
+          }
   });
   std::vector<TLeaving::TPerson> named;
   for (size_t i = 0; i < people.size(); ++i) {
@@ -383,6 +396,23 @@ void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &
     named.back().Person.Who = readers[i];
   }
   people = std::move(named);
+}
+
+/// The customers of an agency may share the mailbox to which he wrote. All whom his mail is about go with him.
+void AnswerTheirSenders(std::map<std::string, TLeaving> &leaving) {
+  std::map<std::string, std::string> senders; // by the mail
+  for (const auto &[to, people] : leaving)
+    for (const TLeaving::TPerson &person : people.Doubtful)
+      if (!person.Answers.empty()) senders.emplace(person.Person.Message, person.Answers);
+  std::vector<std::pair<std::string, TLeaving::TPerson>> moving;
+  for (auto &each : leaving)
+    std::erase_if(each.second.Doubtful, [&](const TLeaving::TPerson &person) {
+      const auto sender = senders.find(person.Person.Message);
+      if (sender == senders.end() || sender->second == each.first) return false;
+      moving.emplace_back(sender->second, person);
+      return true;
+    });
+  for (const auto &[sender, person] : moving) leaving[sender].Doubtful.push_back(person);
 }
 
 /// `collected` gets what was found, for the callers of several stores.
@@ -406,6 +436,7 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
   for (auto &[to, people] : mails.Leaving) NameReaders(people.Doubtful, request);
+  AnswerTheirSenders(mails.Leaving);
   BlockLeaving(mails.Leaving, request, results);
   results.Found += static_cast<int>(mails.Bounces.size() + listed.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());

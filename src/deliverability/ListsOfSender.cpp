@@ -28,6 +28,7 @@ TSender SenderOf(const std::string &campaignFolder) {
                header = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Header));
     for (const auto &[number, stored] : settings.Values("Blacklists"))
       sender.Lists.insert(LowerText(DecodeStored(stored, CodePageOfFiles(campaignFolder))));
+    if (sender.Lists.empty()) sender.Lists.insert(LowerText(ListName::DefaultEmails));
     for (const std::string &address : {settings.ReadString("Tracking", "USBAdmin"), header.ReadString("From", "Email"),
                                        header.ReadString("ReplyTo", "Email")})
       if (address.find('@') != address.npos) sender.Companies.insert(CompanyOf(address));
@@ -62,10 +63,13 @@ std::vector<std::string> ListsOfSender(const std::string &address, const std::st
   const bool isKnown = !former.empty() || std::ranges::any_of(senders, [&](const TSender &sender) {
     return sender.Companies.contains(company);
   });
+  const bool hasOwn =
+      std::ranges::any_of(lists, [&](const std::string &name) { return own.contains(LowerText(name)); });
   if (isKnown)
     std::erase_if(lists, [&](const std::string &name) {
       const std::string lower = LowerText(name);
-      return !EqualNoCase(name, ListName::DefaultEmails) && ofOthers.contains(lower) && !own.contains(lower);
+      const bool isForAll = EqualNoCase(name, ListName::DefaultEmails) && !hasOwn;
+      return !isForAll && ofOthers.contains(lower) && !own.contains(lower);
     });
   return lists;
 }

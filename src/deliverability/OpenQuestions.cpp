@@ -1,11 +1,14 @@
 #include "deliverability/OpenQuestions.h"
 #include "base/Files.h"
+#include "data/RowsWhere.h"
 #include "deliverability/ListsOfSender.h"
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
+#include "recipients/Namesakes.h"
+#include "recipients/SameValues.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -13,6 +16,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <iterator>
 #include <map>
 
 namespace {
@@ -100,6 +104,56 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
   return true;
 }
 
+/// Who says no from an address that no list has, and signs with his name, is looked for by that.
+void TOpenQuestions::NameSigners() {
+  const auto isOfAnother = TSenders(session_).IsOfAnother(session_.Campaign.Content.HeaderInfos.FromMail);
+  std::map<std::string, TUnsettledPeople> mails; // by their ids
+  std::set<std::string> known;
+  for (const TUnsettledPerson &person : LoadUnsettled(folder_))
+    if (IsRecipient(person.Who)) known.insert(person.Message); // the answer is known, or asked for
+    else if (IsByMail(person.Claim) && !isOfAnother(person.To) && SoundsLikeNo(person.Words))
+      mails[person.Message].push_back(person);
+  std::erase_if(mails, [&](const auto &mail) { return known.contains(mail.first); });
+  if (mails.empty()) return;
+  TEntrySet blocked;
+  for (const std::string &address : BlockedAddresses(folder_, pool_.Selection())) blocked.Add(address);
+  const TDataList &list = session_.Campaign.Recipients;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::map<std::string, std::vector<std::string>> said; // words
+  std::vector<std::string> all;
+  for (const auto &[id, people] : mails) {
+    std::string words = people.front().Words;
+    for (char &sign : words)
+      if (std::string_view(".,;:!?()\"").find(sign) != std::string_view::npos) sign = ' ';
+    said[id] = NameWords({words});
+    std::ranges::copy(said[id], std::back_inserter(all));
+  }
+  std::ranges::sort(all);
+  all.erase(std::ranges::unique(all).begin(), all.end());
+  const auto stands = [](const TRow &row, const std::vector<std::string> &words) {
+    const std::vector<std::string> names = NamesOfRow(row);
+    return names.size() > 1 && std::ranges::includes(words, names);
+  };
+  const std::vector<TRow> perhaps = RowsWhere(list.Rows(), [&](const TRow &row) { return stands(row, all); });
+  std::map<std::string, std::set<std::string>> signers;
+  for (const auto &[id, words] : said)
+    for (const TRow &row : perhaps)
+      if (const std::string address = Trim(row.GetField(email));
+          IsEmail(address) && !blocked.Has(address) && stands(row, words))
+        signers[id].insert(address);
+  std::erase_if(signers, [](const auto &mail) { return mail.second.size() > 2; }); // "Anne Martin" may be many people
+  if (signers.empty()) return;
+  ChangeUnsettled(folder_, [&](TUnsettledPeople &unsettled) {
+    for (const auto &[id, addresses] : signers)
+      for (TUnsettledPerson person : mails.at(id))
+        for (const std::string &address : addresses) {
+          person.Who = address;
+          person.Claim = TClaim::Perhaps;
+          unsettled.push_back(person);
+        }
+  });
+}
+
 /// Suppliers write to the same mailbox: who isn't in the list is asked about when he is to be written to, unless he says nothing but
 /// that he wants no more. An agency is asked about them when it sends for the customer whom they have answered. Those first whose
 /// words leave least doubt.
@@ -143,6 +197,7 @@ bool TOpenQuestions::SettleMails() {
   std::map<TMail, size_t> rows;
   std::map<TMail, std::string> companies;
   const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;
+  NameSigners();
   for (const TUnsettledPerson &person : WritersToRead()) {
     companies[{person.Who, person.Message}] = person.To.empty() ? sender : person.To;
     if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)

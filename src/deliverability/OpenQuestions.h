@@ -29,6 +29,7 @@ private:
   bool IsRecipient(const std::string &who);
   bool SettleMails();
   void BlockFor(const std::string &company, const std::set<std::string> &people) const;
+  void NameSigners();
   TUnsettledPeople WritersToRead();
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   TOtherPeople Elsewhere(TClaim claim);

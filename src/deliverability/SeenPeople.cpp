@@ -32,27 +32,44 @@ public:
     for (const int field : names_) names.push_back(row.GetField(field));
     const std::vector<std::string> words = NameWords(names);
     if (words.size() < 2) return found_;
-    known_.clear();
-    for (const std::string &word : words) known_.append(word) += ' ';
-    found_.push_back(SeenPerson(known_, SeenBy::Value)); // who moves home keeps no more
-    const size_t nameEnd = known_.size();
+    const std::string all = Joined(words), first = FirstName(row);
+    std::vector<uint64_t> numbered;                   // by each of his names: one of them may change
+    found_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
       if (value.empty() || found_.size() == enough) continue;
-      const bool isNumber = !anyNumber_ && row.Table().GetFieldContent(field) == ContentKind::None;
-      if (isNumber) anyNumber_ = SeenPerson(known_, SeenBy::AnyNumber);
-      AppendCompared(known_, value);
-      found_.push_back(SeenPerson(known_, isNumber ? SeenBy::Number : SeenBy::Value));
-      known_.resize(nameEnd);
+      const ContentKind kind = row.Table().GetFieldContent(field);
+      if (!anyNumber_ && kind == ContentKind::None) {
+        anyNumber_ = SeenPerson(all, SeenBy::AnyNumber);
+        for (const std::string &word : words) numbered.push_back(SeenPerson(With(word, value), SeenBy::Number));
+        continue;
+      }
+      const bool isOwn =
+          kind == ContentKind::Phone || kind == ContentKind::Mobile; // who marries keeps it, and the first name
+      found_.push_back(SeenPerson(With(isOwn && !first.empty() ? first : all, value), SeenBy::Value));
     }
+    found_.insert(found_.end(), numbered.begin(), numbered.end());
     return found_;
   }
   /// Of the same row: that somebody of these names has a number; 0 without one.
   uint64_t AnyNumber() const { return anyNumber_; }
 
 private:
+  static std::string Joined(const std::vector<std::string> &words) {
+    std::string all;
+    for (const std::string &word : words) all.append(word) += ' ';
+    return all;
+  }
+  static std::string With(std::string names, std::string_view value) {
+    AppendCompared(names += ' ', value);
+    return names;
+  }
+  static std::string FirstName(const TRow &row) {
+    const int field = row.Table().GetFieldByContent(ContentKind::FirstName);
+    return field < 0 ? "" : Joined(NameWords({row.GetField(field)}));
+  }
+
   std::vector<int> names_, telling_;
-  std::string known_;
   std::vector<uint64_t> found_;
   uint64_t anyNumber_ = 0;
 };

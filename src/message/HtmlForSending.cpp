@@ -77,7 +77,7 @@ private:
     const bool isFollowed = IsLink(place); // buttons for Outlook have the address of a link that others see
     const std::string physical = PhysicalUrl(address, campaign_.HtmlBase);
     if (isFollowed && campaign_.Purpose == BuildPurpose::Send && IsMailToUnsubscribe(address))
-      return MailOfReader(address, LinkSeparator(campaign_));
+      return MailOfReader(address, campaign_.Language, LinkSeparator(campaign_));
     if (isFollowed && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
       if (const auto *link = TrackedLink(physical)) {
         if (!campaign_.Tracking.Suspended) return Tracked(physical, link->LinkId, link->Unsubscribe);
@@ -103,8 +103,8 @@ private:
 
   std::string UnsubscribeByMail() const {
     return MailOfReader("mailto:" + campaign_.Tracking.UsbAdmin +
-                            "?subject=" + HTTPEncode(Loc("qsUSBMailtoSubject"), true),
-                        LinkSeparator(campaign_));
+                            "?subject=" + HTTPEncode(LocOfPages(campaign_.Language, "qsUSBMailtoSubject"), true),
+                        campaign_.Language, LinkSeparator(campaign_));
   }
 
   static std::string Pixel(std::string_view address) {

@@ -92,11 +92,12 @@ std::string AddressToUnsubscribe(std::string_view address) {
          std::string(isMail ? OfMail : OfPage);
 }
 
-std::string UnsubscribeWords(const TAutoLanguage &pages) {
-  constexpr const char *key = "qsUnsubscribeLine";
+std::string LocOfPages(const TAutoLanguage &pages, std::string_view key) {
   const bool isForAll = pages.Mode >= 0 && pages.Mode < static_cast<int>(Languages.size());
   return isForAll ? LocIn(Languages[static_cast<size_t>(pages.Mode)], key) : Loc(key);
 }
+
+std::string UnsubscribeWords(const TAutoLanguage &pages) { return LocOfPages(pages, "qsUnsubscribeLine"); }
 
 static std::string SubjectOfMail(const std::string &words) { return Replace(UrlStr(words), "+", "%20"); }
 
@@ -135,11 +136,11 @@ std::string AddressOfMail(std::string_view link) {
   return std::string(link.substr(0, link.find('?')));
 }
 
-std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
-  const auto subject = SubjectToUnsubscribe(mailTo);
-  const std::string plain = subject ? std::string(Mail) + AddressOfMail(mailTo) + "?subject=" + SubjectOfMail(*subject)
-                                    : std::string(mailTo),
-                    words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
+std::string MailOfReader(std::string_view mailTo, const TAutoLanguage &pages, std::string_view separator) {
+  const std::string own = "?subject=" + SubjectOfMail(UnsubscribeWords(pages)),
+                    plain = IsMailToUnsubscribe(mailTo) ? std::string(Mail) + AddressOfMail(mailTo) + own
+                                                        : std::string(mailTo),
+                    words = Replace(HTTPEncode(LocOfPages(pages, "qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
   return plain + std::string(separator) + "body=" + words + "%20({$messageproof})";
 }
 

@@ -22,7 +22,9 @@ std::string WithAddressAt(std::string_view html, size_t place, std::string_view 
 
 /// What a build replaces by the recipient's own unsubscribe link.
 constexpr std::string_view UnsubscribePlaceholder = "http://YourUnsubscribeLink";
-/// What the program writes there, in the language of the pages that the link leads to.
+/// A text of the program in the language of the pages that people see.
+std::string LocOfPages(const TAutoLanguage &pages, std::string_view key);
+/// What the program writes there.
 std::string UnsubscribeWords(const TAutoLanguage &pages);
 /// The address of a mail by which people unsubscribe.
 std::string MailToUnsubscribe(const std::string &address);
@@ -31,7 +33,7 @@ bool IsMailToUnsubscribe(std::string_view link);
 std::string AddressOfMail(std::string_view link);
 /// In a message: people write from other addresses, too, so the mail names its reader, and proves it. `separator` is "&" or
 /// "&amp;".
-std::string MailOfReader(std::string_view mailTo, std::string_view separator);
+std::string MailOfReader(std::string_view mailTo, const TAutoLanguage &pages, std::string_view separator);
 /// Each such link in HTML or a text version gives way to what `change` makes of it.
 std::string WithMailsToUnsubscribe(std::string text, const std::function<std::string(const std::string &link)> &change);
 

@@ -75,7 +75,8 @@ std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
   if (!isOfReader) return "<" + mail + ">";
   const std::string email =
       std::string("{") + (campaign.Mode == SendMode::Direct ? std::string(1, PathMark) : "") + "email}";
-  return "<" + Replace(MailOfReader(mail, "&"), "{email}", email) + ">"; // "r&d@firm.example" in an address
+  return "<" + Replace(MailOfReader(mail, campaign.Language, "&"), "{email}", email) +
+         ">"; // "r&d@firm.example" in an address
 }
 
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else
@@ -85,7 +86,8 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
   const TTrackingInfos &tracking = campaign.Tracking;
   const TTrackedLink *link = campaign.Links.IsLinkForUSB();
   if (!tracking.Active && campaign.Purpose == BuildPurpose::Send)
-    return WithMailsToUnsubscribe(campaign.Text, [](const std::string &link) { return MailOfReader(link, "&"); });
+    return WithMailsToUnsubscribe(campaign.Text,
+                                  [&](const std::string &link) { return MailOfReader(link, campaign.Language, "&"); });
   if (!tracking.Active || !link) return campaign.Text;
   const std::string own = tracking.Suspended ? "mailto:" + tracking.UsbAdmin : std::string(field);
   std::string text = campaign.Text;

@@ -1,6 +1,7 @@
 #include "message/PhotoNotes.h"
 #include <algorithm>
-#include <optional>
+#include <array>
+#include <zlib.h>
 
 namespace {
 
@@ -44,12 +45,13 @@ int OrientationOf(std::string_view exif) {
   return 1;
 }
 
-/// Notes that say nothing but which side is up.
-std::string OrientationSegment(int orientation) {
-  std::string segment("\xFF\xE1\0\x22"
-                      "Exif\0\0MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0"sv);
-  segment += static_cast<char>(orientation);
-  return segment += "\0\0\0\0\0\0"sv;
+/// Notes that say nothing but which side is up; empty for a picture that isn't turned.
+std::string OrientationOnly(std::string_view exif) {
+  const int orientation = OrientationOf(exif);
+  if (orientation <= 1 || orientation > 8) return "";
+  std::string notes("MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0"sv);
+  notes += static_cast<char>(orientation);
+  return notes += "\0\0\0\0\0\0"sv;
 }
 
 /// Where the next marker stands. Inside pixels FF 00 and the restarts are no markers; more FF may stand before one.
@@ -62,11 +64,8 @@ size_t NextMarker(std::string_view file, size_t at) {
   return file.size();
 }
 
-} // namespace
-
-std::string WithoutPhotoNotes(std::string_view file) {
+std::string JpegWithoutNotes(std::string_view file) {
   constexpr std::string_view Start = "\xFF\xD8"sv;
-  if (!file.starts_with("\xFF\xD8\xFF"sv)) return std::string(file);
   std::string kept(Start);
   kept.reserve(file.size());
   for (size_t at = Start.size(); at < file.size();) {
@@ -80,9 +79,76 @@ std::string WithoutPhotoNotes(std::string_view file) {
     const bool isNote = marker == Comment || (marker >= FirstApplication && marker <= LastApplication);
     if (!isNote || IsAboutPixels(content)) kept += segment;
     else if (marker == Exif && content.starts_with(ExifName))
-      if (const int turned = OrientationOf(content.substr(ExifName.size())); turned > 1 && turned <= 8)
-        kept += OrientationSegment(turned);
+      if (const std::string turned = OrientationOnly(content.substr(ExifName.size())); !turned.empty())
+        kept.append("\xFF\xE1\0\x22"sv).append(ExifName) += turned;
     at = found + size;
   }
   return kept;
+}
+
+std::string BigEndian(size_t number) {
+  std::string bytes;
+  for (const int shift : {24, 16, 8, 0}) bytes += static_cast<char>(number >> shift);
+  return bytes;
+}
+
+constexpr std::string_view PngStart = "\x89PNG\r\n\x1A\n"sv;
+
+std::string PngWithoutNotes(std::string_view file) {
+  constexpr size_t around = 12; // length, name and check sum of a chunk
+  std::string kept(PngStart);
+  kept.reserve(file.size());
+  for (size_t at = kept.size(); at < file.size();) {
+    size_t size = 0;
+    for (size_t i = 0; i < 4; ++i) size = size << 8 | ByteAt(file, at + i);
+    const std::string_view chunk = file.substr(at, size + around),
+                           name = chunk.substr(std::min<size_t>(4, chunk.size()), 4);
+    const bool isNote = std::ranges::count(std::array{"eXIf"sv, "tEXt"sv, "zTXt"sv, "iTXt"sv, "tIME"sv}, name) > 0;
+    if (!isNote) kept += chunk;
+    else if (name == "eXIf" && chunk.size() == size + around)
+      if (const std::string turned = OrientationOnly(chunk.substr(8, size)); !turned.empty()) {
+        const std::string content = "eXIf" + turned;
+        const auto sum = crc32(0, reinterpret_cast<const Bytef *>(content.data()), static_cast<uInt>(content.size()));
+        kept += BigEndian(turned.size()) + content + BigEndian(sum);
+      }
+    if (name == "IEND") break;
+    at += size + around;
+  }
+  return kept;
+}
+
+std::string GifWithoutNotes(std::string_view file) {
+  enum Block : unsigned char { Picture = 0x2C, Extension = 0x21, PlainText = 0x01, Control = 0xF9, Program = 0xFF };
+  const auto colours = [&](size_t flags) { // bytes of their table
+    return ByteAt(file, flags) & 0x80 ? size_t{3} << ((ByteAt(file, flags) & 7) + 1) : 0;
+  };
+  const auto behindPieces = [&](size_t at) {
+    while (ByteAt(file, at)) at += 1 + ByteAt(file, at);
+    return std::min(at + 1, file.size());
+  };
+  constexpr size_t header = 13, ofPicture = 10;
+  size_t at = std::min(header + colours(10), file.size());
+  std::string kept(file.substr(0, at));
+  while (at < file.size()) {
+    const unsigned char block = ByteAt(file, at), kind = ByteAt(file, at + 1);
+    if (block == ';') break;
+    if (block != Picture && block != Extension) return std::string(file); // no picture, or a broken one
+    const size_t end = behindPieces(block == Picture ? at + ofPicture + colours(at + 9) + 1 : at + 2);
+    const std::string_view whole = file.substr(at, end - at),
+                           program = whole.substr(std::min<size_t>(3, whole.size()), 8);
+    const bool isShown = block == Picture || kind == Control || kind == PlainText ||
+                         (kind == Program && (program == "NETSCAPE" || program == "ANIMEXTS" || program == "ICCRGBG1"));
+    if (isShown) kept += whole;
+    at = end;
+  }
+  return at < file.size() ? kept += ';' : std::string(file);
+}
+
+} // namespace
+
+std::string WithoutPhotoNotes(std::string_view file) {
+  if (file.starts_with("\xFF\xD8\xFF"sv)) return JpegWithoutNotes(file);
+  if (file.starts_with(PngStart)) return PngWithoutNotes(file);
+  if (file.starts_with("GIF89a"sv)) return GifWithoutNotes(file);
+  return std::string(file);
 }

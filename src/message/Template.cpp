@@ -105,7 +105,9 @@ std::string HostNameFor(const TMessageSnapshot &campaign) {
 std::string WithWayOut(std::string text, const TMessageSnapshot &campaign) {
   if (campaign.Purpose != BuildPurpose::Send) return text;
   const TTrackingInfos &tracking = campaign.Tracking;
-  const auto ofReader = [&](const std::string &mail) { return MailOfReader(mail, LinkSeparator(campaign)); };
+  const auto ofReader = [&](const std::string &mail) {
+    return MailOfReader(mail, campaign.Language, LinkSeparator(campaign));
+  };
   if (!tracking.Active) text = WithMailsToUnsubscribe(std::move(text), ofReader);
   if (PosFromNoCase(UnsubscribePlaceholder, text) == text.npos) return text;
   std::string own;
@@ -143,12 +145,16 @@ TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHi
       Md5Column(ColumnOfContent(campaign, ContentKind::Md5)),
       LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)), HostName(HostNameFor(campaign)) {}
 
+void TTemplateContext::TakeIn(std::string_view text) {
+  constexpr size_t MostBytes = 50'000'000; // no server takes half of it
+  if ((bytesTakenIn_ += text.size()) > MostBytes) throw ETovarelle(Loc("qsTooManyContents"));
+}
+
 bool TTemplateContext::BeginReference(int reference) {
   if (std::find(openReferences_.begin(), openReferences_.end(), reference) != openReferences_.end()) return false;
   constexpr int MostReferences = 10'000;
-  constexpr size_t MostBytes = 50'000'000; // no server takes half of it
-  for (const TContenu &content : References.Reference(reference).Contents) referenceBytes_ += content.Text.size();
-  if (++references_ > MostReferences || referenceBytes_ > MostBytes) throw ETovarelle(Loc("qsTooManyContents"));
+  if (++references_ > MostReferences) throw ETovarelle(Loc("qsTooManyContents"));
+  for (const TContenu &content : References.Reference(reference).Contents) TakeIn(content.Text);
   openReferences_.push_back(reference);
   return true;
 }
@@ -320,8 +326,10 @@ struct TTemplate::TCompiler {
 
   void GlobalVariable(std::string_view name, FieldPlace place) {
     context.Usage.GlobalVariables.emplace(name);
-    if (const auto known = context.Variables.find(FoldText(name)); known != context.Variables.end())
-      Literal(place == FieldPlace::Text ? known->second : context.InLink(known->second, place, form));
+    const auto known = context.Variables.find(FoldText(name));
+    if (known == context.Variables.end()) return;
+    context.TakeIn(known->second);
+    Literal(place == FieldPlace::Text ? known->second : context.InLink(known->second, place, form));
   }
 
   /// `place`: where the text itself stands.

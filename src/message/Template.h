@@ -79,12 +79,14 @@ public:
   /// Around the contents of a reference. False for one inside itself, which gives nothing; contents that are named so often
   /// that no message could hold them end the build with ETovarelle.
   bool BeginReference(int reference);
+  /// Counts what texts and variables bring into the message, with the same end.
+  void TakeIn(std::string_view text);
   void EndReference() { openReferences_.pop_back(); }
 
 private:
   std::vector<int> openReferences_;
   int references_ = 0;
-  size_t referenceBytes_ = 0; // of all texts that were taken in
+  size_t bytesTakenIn_ = 0; // of all texts and variables
 };
 
 /// A run that is the same for everybody, with its encodings for bodies.

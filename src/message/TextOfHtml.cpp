@@ -233,6 +233,13 @@ private:
     while (open_.size() > from) CloseLast();
   }
 
+  /// A typed address that is a link, too: nobody needs it twice.
+  bool SaysItself(const TOpen &link) const {
+    const std::string_view words = std::string_view(out_).substr(std::min(link.from, out_.size()));
+    return words.size() <= link.address.size() + 2 &&
+           TrimRightChars(TrimView(words), "/") == TrimRightChars(link.address, "/");
+  }
+
   void CloseLast() {
     const TOpen last = std::move(open_.back());
     open_.pop_back();
@@ -240,8 +247,10 @@ private:
       // From the end, where the address of a link within this one stands: a thousand of them may enclose the same blanks.
       const auto own = out_.rend() - static_cast<std::ptrdiff_t>(std::min(last.from, out_.size()));
       if (std::none_of(out_.rbegin(), own, IsInk)) AddText(last.picture);
-      if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
-      out_ += "( \"" + last.address + "\" )";
+      if (!SaysItself(last)) {
+        if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
+        out_ += "( \"" + last.address + "\" )";
+      }
     }
     hidden_ -= IsHidden(last.name);
     pre_ -= last.name == "pre";

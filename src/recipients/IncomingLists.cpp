@@ -192,20 +192,28 @@ void TIncomingLists::TellImport(const std::string &text, int picture) {
 static std::vector<std::string> KnowMoved(TDataList &list, int first, TReachedPeople &reached,
                                           const std::vector<TMovedPerson> &moved);
 
-/// Who gets nothing because somebody else has had the message at his address.
-static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDataList &before) {
+/// Of the rows from `first` on, who gets nothing because somebody else has had the message at his address. `known` remembers them.
+static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDataList &before, TReachedPeople &known,
+                                                int first = 0) {
   const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email),
             md5 = list.GetFieldByContent(ContentKind::Md5), emailBefore = before.GetFieldByContent(ContentKind::Email);
   std::unordered_map<std::string, TRow> there;
   std::vector<TRow> reached = RowsWhere(list.Rows(), [sent](const TRow &row) { return IsSent(row, sent); });
+  if (first > 0) {
+    std::unordered_set<int> added;
+    for (int row = first; row < list.GetCount(); ++row) added.insert(list.Get(row).Id());
+    std::erase_if(reached, [&](const TRow &row) { return !added.contains(row.Id()); });
+  }
   if (reached.empty() || emailBefore < 0) return {};
   for (const TRow row : before.Rows()) there.emplace(LowerText(row.GetField(emailBefore)), row);
   std::vector<std::string> people;
   for (const TRow &row : reached)
     if (const auto other = there.find(LowerText(row.GetField(email)));
         other != there.end() && MayBeOthers(row, other->second) &&
-        row.GetField(md5) == KeyOfAddress(row.GetField(email), list)) // else he has got it at his former address
+        row.GetField(md5) == KeyOfAddress(row.GetField(email), list)) { // else he has got it at his former address
+      known.NoteSuccessor(row);
       people.emplace_back(row.GetField(email));
+    }
   return people;
 }
 
@@ -250,8 +258,11 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::ranges::stable_partition(reached, [&](const std::string &address) { return first.contains(address); });
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
   std::vector<std::string> others;
+  TReachedPeople known = campaign_.Reached;
   if (!reached.empty())
-    RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *) { others = ReachedAsOthers(list, before); });
+    RunLong("qsCorrectingAddresses", list.GetCount(),
+            [&](TProgress *) { others = ReachedAsOthers(list, before, known); });
+  campaign_.Reached = std::move(known);
   if (!others.empty()) result += "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others));
   if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
   TellImport(result, Picture::Information);
@@ -297,8 +308,9 @@ int TIncomingLists::Complete(TImportedList imported) {
   TColumnPairs pairs(List(), source);
   pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
-  const int before = List().GetCount();
-  const size_t moved = MovedBefore(List()).size();
+  const TDataList former = List();
+  const int before = former.GetCount();
+  const size_t moved = MovedBefore(former).size();
   try {
     Append(imported, pairs);
   } catch (const EAbort &) {
@@ -319,7 +331,15 @@ int TIncomingLists::Complete(TImportedList imported) {
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   std::vector<std::string> reached = AddressesOfMoved(List(), moved);
   std::ranges::move(ReachedBefore(List(), before), std::back_inserter(reached));
+  std::vector<std::string> others; // who had the message there may still stand in the list
+  TReachedPeople known = campaign_.Reached;
+  RunLong("qsCorrectingAddresses", List().GetCount(),
+          [&, list = List()](TProgress *) { others = ReachedAsOthers(list, former, known, before); });
+  campaign_.Reached = std::move(known);
+  for (const std::string &address : others)
+    if (std::ranges::find(reached, address) == reached.end()) reached.push_back(address);
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
+  if (!others.empty()) result += "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others));
   if (!result.empty()) TellImport(result.substr(2), Picture::Information);
   return source.GetCount();
 }
@@ -351,6 +371,20 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
       imported.Namesakes.push_back({key, std::string(former == addresses.end() ? "" : former->second), address});
     }
   });
+}
+
+bool TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow> &added) {
+  if (campaign_.Reached.Count() == 0 || added.empty()) return true;
+  TImportedList rows{.List = List()};
+  rows.List.Clear();
+  for (const TRow &row : added) rows.List.AddLine(row.TabLine());
+  RunLong("qsCorrectingAddresses", before.GetCount(),
+          [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List); });
+  if (rows.Namesakes.empty()) return true;
+  if (!AskAboutNamesakes(rows, campaign_.Reached)) return false;
+  if (!rows.Moved.empty()) StayReached(rows.Moved);
+  TellMoved(rows);
+  return true;
 }
 
 /// Who has the campaign at another address, if he is the same, and if it arrived there. False when the person leaves that
@@ -451,7 +485,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
     reached.Restore(renewed);
-    others = ReachedAsOthers(renewed, old);
+    others = ReachedAsOthers(renewed, old, reached);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::vector<TMovedPerson> alike;
     if (reached.Count() > 0 && renewed.GetFieldByContent(ContentKind::LastName) >= 0) // a town isn't taken for a name
@@ -503,7 +537,8 @@ static std::vector<std::string> KnowMoved(TDataList &list, int first, TReachedPe
     }
   if (!succeeded.empty()) reached.ReachElsewhere(list, succeeded); // at the former one: the record calls this one free
   for (int row = first; !formerKeys.empty() && row < list.GetCount(); ++row)
-    if (const auto known = formerKeys.find(std::string(list.Get(row).GetField(md5))); known != formerKeys.end())
+    if (const auto known = formerKeys.find(std::string(list.Get(row).GetField(md5)));
+        known != formerKeys.end() && !reached.IsSuccessor(known->second, list.Get(row)))
       list.Get(row).SetField(md5, known->second);
   return succeeded;
 }

@@ -81,16 +81,26 @@ bool HoldsAddress(std::string_view line) {
   });
 }
 
-/// Exports often begin with a title and a date.
+std::ptrdiff_t CountFilled(std::string_view line) {
+  return std::ranges::count_if(ParseTokens(line, Separators),
+                               [](const std::string &field) { return !TrimView(Unquote(Trim(field))).empty(); });
+}
+
+/// Exports often begin with a title and a date. The column of the addresses may have no name.
 void SkipTitle(std::string_view &text) {
   constexpr int longestTitle = 10; // lines
-  std::string_view rest = text;
+  std::string_view rest = text, names;
   for (int line = 0; line < longestTitle && !rest.empty(); ++line, SkipLine(rest)) {
-    if (HoldsAddress(FirstLine(rest))) return;
-    if (NamesAddresses(FirstLine(rest))) {
+    const std::string_view first = FirstLine(rest);
+    if (HoldsAddress(first)) {
+      if (CountFilled(FirstLine(text)) == 1 && !names.empty() && CountFilled(FirstLine(names)) > 1) text = names;
+      return;
+    }
+    if (NamesAddresses(first)) {
       text = rest;
       return;
     }
+    if (CountFilled(first) > 0) names = rest;
   }
 }
 

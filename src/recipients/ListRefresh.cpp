@@ -1,5 +1,6 @@
 #include "recipients/ListRefresh.h"
 #include "campaign/RowAddress.h"
+#include "recipients/Namesakes.h"
 #include "recipients/WhoIsWho.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -82,15 +83,17 @@ private:
     return twin != twins_.end() && twin->second <= before_.RowsOf(person.Before);
   }
 
-  /// At his former address.
-  static bool HasIt(const TNamed &person, const TReachedPeople &reached) {
-    return person.Before != person.Key && reached.HasReceived(person.Before);
+  /// At his former address, unless that was somebody else's then.
+  bool HasIt(const TNamed &person, const TReachedPeople &reached) const {
+    return person.Before != person.Key && reached.HasReceived(person.Before) &&
+           (person.Old == None || !reached.IsSuccessor(person.Before, old_.Get(person.Old)));
   }
 
   /// Who has the campaign from his former address keeps its key, and so what is known of him.
   TRow Add(const TNamed &person, TDataList &list, TReachedPeople &reached) {
     const bool hasIt = HasIt(person, reached);
     const TRow row = list.AddLine(LineOf(person, hasIt ? person.Before : person.Key));
+    if (person.Old != None && IsSuccessor(person, row)) ClearTyped(person, row);
     if (hasIt) {
       row.SetField(md5_, person.Before);
       reached.Restore(row);
@@ -101,6 +104,25 @@ private:
     }
     SetAddress(reached, list, row, person.Address, PersonOfRow::Same);
     return row;
+  }
+
+  /// Somebody else stood at this address until now. Who marries keeps a name, and his number.
+  bool IsSuccessor(const TNamed &person, const TRow &row) const {
+    const TRow former = old_.Get(person.Old);
+    const auto isHis = [&](const std::string &number) {
+      const auto *known = before_.Find(number);
+      return known && known->Key == person.Before;
+    };
+    const bool hasNumber = std::ranges::any_of(
+        person.Numbers, [](const std::string &number) { return !TRenewedPeople::IsOfValues(number); });
+    return (hasNumber ? MayBeOthers(row, former) : HaveOtherNames(row, former)) &&
+           std::ranges::none_of(person.Numbers, isHis);
+  }
+  /// What a person has typed about the other one.
+  void ClearTyped(const TNamed &person, const TRow &row) const {
+    const TFilledColumns &filling = who_.Fillings()[person.Table];
+    for (int field = 0; field < old_.GetfieldCount(); ++field)
+      if (field != email_ && filling[field] == None && !old_.Fields()[field].IsOwn()) row.SetField(field, "");
   }
 
   void NoteMoved(const TNamed &person, std::vector<TMovedPerson> &moved) const {
@@ -141,7 +163,7 @@ private:
   std::string_view TypedFor(const TNamed &person) const {
     const bool isSure = person.Before == person.Key && !IsInList(person.Key);
     const TTraits traits = who_.TraitsOf(person);
-    return before_.TypedFor(person.Before, traits.Text(), isSure ? 0 : traits.Count() / 2 + 1);
+    return before_.TypedFor(person.Before, traits.Text(), isSure ? (traits.Count() + 1) / 2 : traits.Count() / 2 + 1);
   }
   static std::string_view ValueOf(std::string_view typed, std::string_view caption) {
     while (!typed.empty()) {

@@ -8,6 +8,7 @@
 #include <functional>
 #include <iterator>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -45,7 +46,7 @@ public:
 
   using TPeople = std::vector<std::array<TRow, 2>>;
   /// Who moves home has another address, street and town at once, and who has just bought something another date. He keeps his
-  /// names, and something that few others have.
+  /// names, and something that few others have. Who marries keeps the first one, and a telephone, say.
   TPeople MovedHome(const TDataList &before, const std::vector<TRow> &gone, const std::vector<TRow> &come) const {
     std::map<std::vector<std::string>, std::array<std::vector<TRow>, 2>> alike; // by their names
     for (const TRow &row : come)
@@ -55,10 +56,14 @@ public:
       if (const auto known = alike.find(NamesIn(row, Before)); known != alike.end())
         known->second[Before].push_back(row);
     TPeople perhaps;
-    for (const auto &[names, rows] : alike)
+    const auto take = [&](const std::array<std::vector<TRow>, 2> &rows) {
       if (rows[Before].size() <= MostAlike && rows[Now].size() <= MostAlike)
         for (const TRow &former : rows[Before])
           for (const TRow &row : rows[Now]) perhaps.push_back({former, row});
+    };
+    for (const auto &[names, rows] : alike) take(rows);
+    const size_t ofSameNames = perhaps.size();
+    for (const TColumn &column : all_) TakeRenamed(column, gone, come, take);
     std::vector<std::unordered_map<std::string, size_t>> common(all_.size()); // how many have a value that both say
     for (const auto &[former, row] : perhaps)
       for (size_t i = 0; i < all_.size(); ++i)
@@ -72,23 +77,28 @@ public:
               known != common[i].end())
             ++known->second;
     constexpr size_t few = 4; // of so many one may live in the same town; more are called "Mrs"
-    std::erase_if(perhaps, [&](const std::array<TRow, 2> &rows) {
+    const auto isSame = [&](const std::array<TRow, 2> &rows, bool isRenamed) {
       for (size_t i = 0; i < all_.size(); ++i)
         if (const std::string value = Compared(rows[Before].GetField(all_[i].Fields[Before]));
             value == Compared(rows[Now].GetField(all_[i].Fields[Now])))
           if (const auto known = common[i].find(value);
-              known != common[i].end() &&
+              known != common[i].end() && (!isRenamed || IsOfOne(value, OfRenamed)) &&
               (IsOfOne(value) ? known->second <= MostInHousehold : known->second * few <= size_t(before.GetCount())))
-            return false;
-      return true;
-    });
-    return perhaps;
+            return true;
+      return false;
+    };
+    TPeople moved;
+    std::set<std::pair<int, int>> known; // several columns may say it
+    for (size_t i = 0; i < perhaps.size(); ++i)
+      if (isSame(perhaps[i], i >= ofSameNames) && known.emplace(perhaps[i][Before].Id(), perhaps[i][Now].Id()).second)
+        moved.push_back(perhaps[i]);
+    return moved;
   }
 
 private:
+  static constexpr int OfRenamed = 6; // digits: a postal code is no telephone
   /// A birthday, a telephone, a number of a customer: "Mrs" isn't.
-  static bool IsOfOne(std::string_view value) {
-    constexpr int digits = 4;
+  static bool IsOfOne(std::string_view value, int digits = 4) {
     return std::ranges::count_if(value, [](char c) { return c >= '0' && c <= '9'; }) >= digits;
   }
 
@@ -97,6 +107,24 @@ private:
     int Fields[2];
     bool IsName;
   };
+
+  /// Who have the same first name and the same value here.
+  template <class TTake>
+  static void TakeRenamed(const TColumn &column, const std::vector<TRow> &gone, const std::vector<TRow> &come,
+                          const TTake &take) {
+    std::unordered_map<std::string, std::array<std::vector<TRow>, 2>> alike;
+    const auto keyOf = [&](const TRow &row, TList list) -> std::string {
+      const int first = row.Table().GetFieldByContent(ContentKind::FirstName);
+      const std::string_view value = row.GetField(column.Fields[list]);
+      if (first < 0 || row.IsEmptyField(first) || !IsOfOne(value, OfRenamed)) return "";
+      return Compared(row.GetField(first)) + "\t" + Compared(value);
+    };
+    for (const TRow &row : come)
+      if (std::string key = keyOf(row, Now); !key.empty()) alike[std::move(key)][Now].push_back(row);
+    for (const TRow &row : gone)
+      if (const auto known = alike.find(keyOf(row, Before)); known != alike.end()) known->second[Before].push_back(row);
+    for (const auto &[key, rows] : alike) take(rows);
+  }
 
   static std::vector<int> NamesOf(const TDataList &list) {
     std::vector<int> fields;
@@ -268,7 +296,7 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
   return found;
 }
 
-static std::vector<std::string> NamesOfRow(const TRow &row) {
+std::vector<std::string> NamesOfRow(const TRow &row) {
   std::vector<std::string_view> names;
   for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
     if (const int field = row.Table().GetFieldByContent(kind); field >= 0) names.push_back(row.GetField(field));

@@ -2,10 +2,13 @@
 // that both lists say of him. Namesakes exist, so only a person can tell whether he is the same.
 #pragma once
 #include "data/ImportedList.h"
+#include <string>
 #include <vector>
 
 /// Both lists know their people by keys. One of them may be like several who have gone.
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
+/// His names in the columns that are known to have them, as NameWords gives them.
+std::vector<std::string> NamesOfRow(const TRow &row);
 /// Two people: somebody has the former address of another one.
 bool HaveOtherNames(const TRow &one, const TRow &other);
 /// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".

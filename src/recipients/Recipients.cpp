@@ -366,22 +366,26 @@ void TRecipients::AddressesChanged(int former) {
 }
 
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
-  const TListHistory::TStep step(History);
-  TDataList &list = List();
-  TRow last;
-  list.BeginUpdate();
-  for (std::string_view lines = rows.Lines; !lines.empty();) {
-    const std::vector<std::string> values = TakeValues(lines);
-    AddColumnsFor(values, rows.Columns);
-    last = list.InsertLine(index < 0 ? -1 : index++, "");
-    for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
-    const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));
-    KeepEntered(address);
-    SetAddress(campaign_.Reached, list, last, address, PersonOfRow::Same);
+  const TDataList before = List();
+  std::vector<TRow> added;
+  {
+    const TListHistory::TStep step(History);
+    TDataList &list = List();
+    list.BeginUpdate();
+    for (std::string_view lines = rows.Lines; !lines.empty();) {
+      const std::vector<std::string> values = TakeValues(lines);
+      AddColumnsFor(values, rows.Columns);
+      const TRow &row = added.emplace_back(list.InsertLine(index < 0 ? -1 : index++, ""));
+      for (size_t i = 0; i < values.size(); ++i) row.SetField(rows.Columns[i], Trim(values[i]));
+      const std::string_view address = row.GetField(list.GetFieldByContent(ContentKind::Email));
+      KeepEntered(address);
+      SetAddress(campaign_.Reached, list, row, address, PersonOfRow::Same);
+    }
+    list.EndUpdate();
   }
-  list.EndUpdate();
+  if (!SettleAdded(before, added)) Delete(std::exchange(added, {}));
   emit PersonChanged();
-  return last;
+  return added.empty() ? TRow() : added.back();
 }
 
 TRow TRecipients::InsertPerson(const TRow &behind) {

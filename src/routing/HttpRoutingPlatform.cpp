@@ -72,13 +72,22 @@ RoutingVerdict THttpRoutingPlatform::LeaveOut(const std::string &id, const std::
   return Ask("/leaveOut?id=" + id, id, lines, "text/plain; charset=utf-8", std::move(stop));
 }
 
-std::string THttpRoutingPlatform::AnswerPage(const std::string &id, std::stop_token stop) {
+/// Of a session; see TRoutingSessions for what there is.
+std::string THttpRoutingPlatform::Told(const std::string &id, const char *key, std::stop_token stop) const {
   TRequestHttpParams params;
   Address(params, "/getnumbers2?ids=" + id, std::move(stop));
-  if (RequestHttp(params) != 200) return "";
-  return TRoutingSession{.Id = id,
-                         .AuthId = TIni(params.Content).ReadString(id, "authid"),
-                         .Server = RoutingServerUrl("http://" + server_.Host + ":" + server_.Port)}
+  return RequestHttp(params) == 200 ? TIni(params.Content).ReadString(id, key) : "";
+}
+
+std::vector<std::string> THttpRoutingPlatform::Doubtful(const std::string &id, std::stop_token stop) {
+  return ParseTokens(Told(id, "indoubt", std::move(stop)), " ");
+}
+
+std::string THttpRoutingPlatform::AnswerPage(const std::string &id, std::stop_token stop) {
+  const std::string answer = Told(id, "authid", std::move(stop));
+  if (answer.empty()) return "";
+  return TRoutingSession{
+      .Id = id, .AuthId = answer, .Server = RoutingServerUrl("http://" + server_.Host + ":" + server_.Port)}
       .CancelUrl();
 }
 

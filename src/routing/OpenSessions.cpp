@@ -28,7 +28,7 @@ std::string TOpenSessions::PathOf(const std::string &id, std::string_view ending
 void TOpenSessions::Add(const TOpenSession &session, const std::vector<std::string> &addresses) const {
   const std::string path = PathOf(session.Id);
   ForcePath(folder_);
-  WriteFile(PathOf(session.Id, nameFile), session.Campaign);
+  WriteFile(PathOf(session.Id, nameFile), session.Campaign + "\n" + session.Sender);
   TSafeFile file(path);
   file.Write(std::to_string(session.Start));
   for (const std::string &name : session.Blacklists) file.Write("\t" + TrimCtrlChars(name));
@@ -48,10 +48,13 @@ std::vector<TOpenSession> TOpenSessions::Items() const {
     std::vector<std::string> fields = StringToList(Trim(head), '\t');
     const int64_t start = converttoint(fields.front());
     fields.erase(fields.begin());
+    const std::string names = ReadFileIfExists(PathOf(id, nameFile)).value_or("");
+    const size_t end = std::min(names.find('\n'), names.size());
     sessions.push_back({.Id = id,
                         .Start = start,
                         .Blacklists = std::move(fields),
-                        .Campaign = ReadFileIfExists(PathOf(id, nameFile)).value_or("")});
+                        .Campaign = names.substr(0, end),
+                        .Sender = names.substr(std::min(end + 1, names.size()))});
   }
   return sessions;
 }

@@ -4,7 +4,7 @@
 // "Sessions/<id>.txt" of the blacklists folder, lines ending with CR LF. The first has, with tabs between, the time at which
 // the session begins to leave, in seconds since 1970 by the clock of that folder, and the names of the campaign's blacklists;
 // then an address a line.
-// "Sessions/<id>.name" is how the campaign was called, for when it is gone.
+// "Sessions/<id>.name" is how the campaign was called, for when it is gone, and in a second line its sender.
 // "Sessions/<id>.out" has the addresses that the platform has surely left out, until their campaign has freed them.
 // "Sessions/<id>.gone" has those whom somebody has deleted from the list since, until the platform knows.
 // "Sessions/ended" tells how the latest others have ended, a line each: id, tab, "delivered", "stopped" or "lost". A platform
@@ -23,6 +23,7 @@ struct TOpenSession {
   int64_t Start = 0;
   std::vector<std::string> Blacklists;
   std::string Campaign = {}; // its name
+  std::string Sender = {};
 };
 
 class TOpenSessions {

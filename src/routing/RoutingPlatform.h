@@ -63,5 +63,7 @@ public:
                                   std::stop_token stop) = 0;
   /// Where its owner says whether a session leaves that is Asking. Empty when the platform doesn't tell.
   virtual std::string AnswerPage(const std::string &id, std::stop_token stop) = 0;
+  /// Who perhaps hasn't got a session that is InDoubt. Empty when the platform doesn't tell.
+  virtual std::vector<std::string> Doubtful(const std::string &id, std::stop_token stop) = 0;
   virtual TPlatformClock ServerDate(std::stop_token stop) = 0;
 };

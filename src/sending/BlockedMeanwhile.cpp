@@ -10,6 +10,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "sending/WaitingSessions.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -62,6 +63,7 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
              .Folder = folder,
              .Former = std::exchange(folder_, folder),
              .Seen = seen_,
+             .IsOfAnother = TSenders(session_).OthersOf(),
              .Forgetful = Forgetful()};
   if (look.Forgetful) look.Seen.clear();
   look.AsksAll = look.Former.empty();
@@ -124,15 +126,17 @@ void TBlockedMeanwhile::Find(TLook &look) {
     if (look.Renew && std::ranges::any_of(open, isDue)) look.Renew();
     const std::string state = open.empty() ? "" : StateOf(look.Folder, open);
     const bool isNew = std::exchange(look.Seen, state) != state;
-    std::map<std::vector<std::string>, TRowlistsAnswer> lists; // most campaigns mind the same
+    std::map<std::pair<std::string, std::vector<std::string>>, TRowlistsAnswer> lists; // most campaigns mind the same
     for (const TOpenSession &session : open) {
       look.Open[session.Id] = session;
       TPeople people{.Session = session.Id};
       if (isNew || isDue(session)) { // a platform that was restored from a backup knows nobody any more
         std::vector<std::string> paths;
         for (const std::string &name : session.Blacklists) paths.push_back(look.Folder + name);
-        TRowlistsAnswer &known = lists[paths];
-        if (!known.Lists) known = ReadRowlists(look.Folder, paths, {}, Doubtful::Wait);
+        TRowlistsAnswer &known = lists[{session.Sender, paths}];
+        if (!known.Lists)
+          known = ReadRowlists(look.Folder, paths, {}, Doubtful::Wait,
+                               session.Sender.empty() ? TIsOfAnother() : look.IsOfAnother(session.Sender));
         look.IsComplete = look.IsComplete && known.Error.empty();
         people.Addresses = sessions.AddressesOf(session.Id);
         std::erase_if(people.Addresses,
@@ -183,7 +187,7 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     if (!platform || verdict == RoutingVerdict::NoAnswer) look.Untold.push_back(people);
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
     if (verdict == RoutingVerdict::Asking) look.Asking[people.Session] = platform->AnswerPage(people.Session, stop);
-    if (verdict == RoutingVerdict::InDoubt) look.InDoubt.push_back(people.Session);
+    if (verdict == RoutingVerdict::InDoubt) look.InDoubt[people.Session] = platform->Doubtful(people.Session, stop);
     try {
       if ((verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held) && !people.Addresses.empty())
         sessions.AddLeftOut(people.Session, people.Addresses), sessions.DeleteGone(people.Session, people.Addresses);
@@ -214,13 +218,15 @@ void TBlockedMeanwhile::TellAgain(TLook &look, const std::stop_token &stop) {
   }
 }
 
-/// On any thread. Nobody else knows them any more. The file where they are now.
-std::string TBlockedMeanwhile::KeepPeople(const TLook &look, const std::string &session) {
+/// On any thread. Nobody else knows them any more: all of the session when nobody is named. The file where they are now.
+std::string TBlockedMeanwhile::KeepPeople(const TLook &look, const std::string &session,
+                                          std::vector<std::string> people) {
+  if (people.empty()) people = TOpenSessions(look.Folder).AddressesOf(session);
   const TOpenSession &open = look.Open.at(session);
   const std::string path = GetMyDocsFolder() + (open.Campaign.empty() ? session : open.Campaign) +
                            FormatDateTime(" yyyy-mm-dd hh.nn", StartOf(open)) + ".txt";
   std::string text = "Email\r\n";
-  for (const std::string &address : TOpenSessions(look.Folder).AddressesOf(session)) text += address + "\r\n";
+  for (const std::string &address : people) text += address + "\r\n";
   ForcePath(GetMyDocsFolder());
   WriteFile(path, text);
   return path;
@@ -276,9 +282,9 @@ void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
 /// No campaign asks about these people: their files, of which the person hears now.
 std::vector<std::string> TBlockedMeanwhile::KeepDoubtful(const TLook &told) {
   std::vector<std::string> kept;
-  for (const std::string &id : told.InDoubt) try {
+  for (const auto &[id, people] : told.InDoubt) try {
       if (!CampaignOf(id, told.CampaignsFolder).empty() || !named_.insert(id).second) continue;
-      kept.push_back(KeepPeople(told, id));
+      kept.push_back(KeepPeople(told, id, people));
       TOpenSessions(told.Folder).Delete(id);
     } catch (const ETovarelle &) { // the next start tries it again
     }
@@ -310,7 +316,9 @@ void TBlockedMeanwhile::Name(const TLook &told) {
                     .toStdString() +
                 " (" + InterfaceDateTime(StartOf(told.Open.at(id))) + ")";
   const std::vector<std::string> doubtful = KeepDoubtful(told);
-  const std::string lost = names(told.Unknown), inDoubt = names(told.InDoubt);
+  std::vector<std::string> uncertain;
+  for (const auto &[id, people] : told.InDoubt) uncertain.push_back(id);
+  const std::string lost = names(told.Unknown), inDoubt = names(uncertain);
   if (!lost.empty() || !asking.empty() || !inDoubt.empty()) routing_.Ask();
   if (!lost.empty() && lost != "|\t" + session_.Campaign.Name()) // the open one asks by itself
     session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);

@@ -41,7 +41,8 @@ private:
     std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
     std::string Seen = {};                // how they were when all was told
     std::function<void()> Renew = {};     // those that come from databases
-    std::set<std::string> Planned = {};   // folders of campaigns whose people may have left their database meanwhile
+    std::function<std::function<bool(const std::string &to)>(const std::string &sender)> IsOfAnother = {};
+    std::set<std::string> Planned = {}; // folders of campaigns whose people may have left their database meanwhile
     bool IsComplete = true;
     /// Also whether sessions are over that are still to come: people cancel them in the browser, and a platform that is restored
     /// later must hear it. At each start, and when a person ends the program.
@@ -50,10 +51,11 @@ private:
     std::vector<TPeople> Untold = {};          // those of whom the platform hasn't heard
     std::vector<std::string> WithLeftOut = {}; // sessions of the campaign whose people are to be freed
     std::optional<TForgetfulService> Forgetful = {};
-    std::map<std::string, TOpenSession> Open = {};  // by their ids, as all that follow
-    std::vector<std::string> Unknown = {};          // sessions that the platform has lost
-    std::vector<std::string> Kept = {};             // files with the people of those whose campaign is gone
-    std::vector<std::string> InDoubt = {};          // that are over, and not everybody is known to be reached
+    std::map<std::string, TOpenSession> Open = {}; // by their ids, as all that follow
+    std::vector<std::string> Unknown = {};         // sessions that the platform has lost
+    std::vector<std::string> Kept = {};            // files with the people of those whose campaign is gone
+    /// That are over, and not everybody is known to be reached: who isn't, where the platform tells it.
+    std::map<std::string, std::vector<std::string>> InDoubt = {};
     std::map<std::string, std::string> Asking = {}; // pages where their owner says whether they leave
   };
   void Look();
@@ -64,7 +66,7 @@ private:
   static void Find(TLook &look);
   static void Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop);
   static void TellAgain(TLook &look, const std::stop_token &stop);
-  static std::string KeepPeople(const TLook &look, const std::string &session);
+  static std::string KeepPeople(const TLook &look, const std::string &session, std::vector<std::string> people = {});
   static void FindLeftOut(TLook &look);
   std::optional<TForgetfulService> Forgetful() const;
   void AskService(const TLook &told);

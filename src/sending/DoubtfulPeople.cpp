@@ -76,6 +76,9 @@ std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign
 
 void TakeInterruptedSession(TAsk &ask, TCampaign &campaign) {
   if (!campaign.Record) return;
-  if (!campaign.Record->Read()) return AskAboutUnknownComputers(ask, campaign);
-  if (WriteInterruptedSession(campaign, AskAboutDoubtful(ask, campaign))) campaign.SetDirty(true);
+  const bool hasNews = campaign.Record->Read();
+  if (!hasNews) AskAboutUnknownComputers(ask, campaign);
+  // It may have waited until a colleague's send had ended.
+  if (WriteInterruptedSession(campaign, hasNews ? AskAboutDoubtful(ask, campaign) : std::vector<std::string>()))
+    campaign.SetDirty(true);
 }

@@ -119,8 +119,9 @@ private:
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
     if (lists) {
       int others = 0; // who has it already isn't left out
-      if (lists->IsInAbusesList(address)) Mark(row, SentState::Abuse, isSent ? others : faults.Abuses);
-      else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, isSent ? others : faults.Bounces);
+      const bool hasIt = isSent && !WasMarked(row);
+      if (lists->IsInAbusesList(address)) Mark(row, SentState::Abuse, hasIt ? others : faults.Abuses);
+      else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, hasIt ? others : faults.Bounces);
     }
     return false;
   }
@@ -131,12 +132,16 @@ private:
     return true;
   }
 
-  /// An earlier check found him among the bounces or complaints, and somebody has taken him off since.
+  /// An earlier check found him among the bounces or complaints.
+  bool WasMarked(const TRow &row) const {
+    const SentState state = ReadSentState(row.GetField(sent_));
+    return (state == SentState::Bounced || state == SentState::Abuse) &&
+           (request_.HasNeverSent || request_.Reached.IsBarred(row));
+  }
+  /// Somebody has taken him off since.
   bool MayBeFreed(const TRow &row, std::string_view address) const {
     const TRowlists *lists = request_.Lists.get();
-    const SentState state = ReadSentState(row.GetField(sent_));
-    return lists && (state == SentState::Bounced || state == SentState::Abuse) && !lists->IsInBounceList(address) &&
-           !lists->IsInAbusesList(address) && (request_.HasNeverSent || request_.Reached.IsBarred(row));
+    return lists && WasMarked(row) && !lists->IsInBounceList(address) && !lists->IsInAbusesList(address);
   }
 
   bool IsDuplicate(const TRow &row, std::string_view address) {

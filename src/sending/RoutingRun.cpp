@@ -62,7 +62,11 @@ void TRoutingRun::CountAsReached() {
       routing_.Scheduled ? LocalToUTC(routing_.Scheduled).Milliseconds() - UTCTimeNow().Milliseconds() : 0;
   try {
     const int64_t start = (UTCTimeIn(shared).Milliseconds() + wait + 500) / 1000;
-    TOpenSessions(shared).Add({routing_.RoutingId, start, routing_.Blacklists, LastFolder(Plan().CampaignFolder)},
+    TOpenSessions(shared).Add({.Id = routing_.RoutingId,
+                               .Start = start,
+                               .Blacklists = routing_.Blacklists,
+                               .Campaign = LastFolder(Plan().CampaignFolder),
+                               .Sender = routing_.Sender},
                               mayRefuse);
     NoteSession(Plan().Record, routing_.CampaignId,
                 {.Id = routing_.RoutingId, .Send = SendId(), .Start = routing_.Scheduled ? start : 0});

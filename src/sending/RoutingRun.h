@@ -13,6 +13,7 @@ struct TRoutingPlan {
   std::string RoutingId, CampaignId;
   std::string JobDescription; // "!Infos.txt"
   std::string BlacklistsFolder;
+  std::string Sender = {};             // his address
   std::vector<std::string> Blacklists; // that the campaign minds
   bool Authenticated = false;
   TDateTime Scheduled;

@@ -118,8 +118,9 @@ void TSendRegistration::CheckAccount() {
 }
 
 /// The unsubscribe link would have led to the service. What is chosen for a test says nothing about the letter itself.
-void TSendRegistration::SwitchTrackingOff() {
+void TSendRegistration::SwitchTrackingOff(bool forNow) {
   const auto switchOff = [&](TCampaignDocument &campaign) {
+    campaign.Preferences.Tracking.IsOffForNow = forNow;
     campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
     UnsubscribeByMail(campaign, AddressOfSender(session_.Campaign));
     RenewMessage(*order_, session_, campaign);
@@ -228,7 +229,7 @@ bool TSendRegistration::LinksReachPeople() {
     return true;
   }
   if (act == "qsSendUntracked") {
-    SwitchTrackingOff();
+    SwitchTrackingOff(true);
     return true;
   }
   act ? SetLinksAddress() : End(false);
@@ -258,7 +259,7 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
                                 .acts = {"qsSendUntracked"},
                                 .leave = "qsDontSend"};
     if (!AskAct(session_.Ask, question)) return End(false);
-    SwitchTrackingOff();
+    SwitchTrackingOff(true);
     return End(true);
   }
   if (!account.ComUrl.empty() && dialogs_->ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)

@@ -522,6 +522,7 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
                            .CampaignId = preferences.CampaignId,
                            .JobDescription = CalcRoutingInfoStream(session_, order_.IsTest(), Scheduled()),
                            .BlacklistsFolder = session_.Folders.Blacklists,
+                           .Sender = Trim(session_.Campaign.Content.HeaderInfos.FromMail),
                            .Blacklists = rooms_.ListsInUse(),
                            .Authenticated = preferences.Routing.Authenticated,
                            .Scheduled = Scheduled(),

@@ -164,6 +164,8 @@ private:
 std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign) {
   TToldHosts told(campaign);
   told.LookAt(html);
+  for (const auto &added : {campaign.Signature, campaign.WebCopy}) // somebody else may have made them, too
+    if (added) told.LookAt(added->Html);
   return {told.Hosts().begin(), told.Hosts().end()};
 }
 

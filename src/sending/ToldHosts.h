@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-/// The servers. `html` is all that recipients may get.
+/// The servers. `html` is all that recipients may get beside the signature and the line about the web copy.
 std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign);
 /// From which a page loads something when it is read, whatever its addresses tell.
 std::set<std::string> ServersOf(std::string_view html);

@@ -300,15 +300,19 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
   return owner;
 }
 
-std::function<bool(const std::string &to)> TSenders::IsOfAnother(const std::string &sender) const {
-  std::set<std::string> others;
-  for (const std::string &key : session_.Settings.Names(allSenders)) others.insert(CompanyOf(HTTPDecode(key)));
-  const std::string company = CompanyOf(sender);
-  std::erase_if(others, [&](const std::string &other) {
-    return other == company || ShareLists(session_.Folders.Blacklists, company, other);
-  });
-  return [others](const std::string &to) { return !to.empty() && others.contains(CompanyOf(to)); };
+std::function<TSenders::TIsOfAnother(const std::string &sender)> TSenders::OthersOf() const {
+  std::set<std::string> companies;
+  for (const std::string &key : session_.Settings.Names(allSenders)) companies.insert(CompanyOf(HTTPDecode(key)));
+  return [companies, blacklists = session_.Folders.Blacklists](const std::string &sender) -> TIsOfAnother {
+    std::set<std::string> others = companies;
+    const std::string company = CompanyOf(sender);
+    std::erase_if(others,
+                  [&](const std::string &other) { return other == company || ShareLists(blacklists, company, other); });
+    return [others](const std::string &to) { return !to.empty() && others.contains(CompanyOf(to)); };
+  };
 }
+
+TSenders::TIsOfAnother TSenders::IsOfAnother(const std::string &sender) const { return OthersOf()(sender); }
 
 std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
   return CompanyWhere(sender, [&](const TSenderSettings &settings) {

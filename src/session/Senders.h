@@ -63,7 +63,10 @@ public:
   void NoteFirst(const TCampaignDocument &campaign);
 
   /// Whether a mail to that address was meant for another company that sends from here. For any thread.
-  std::function<bool(const std::string &to)> IsOfAnother(const std::string &sender) const;
+  using TIsOfAnother = std::function<bool(const std::string &to)>;
+  TIsOfAnother IsOfAnother(const std::string &sender) const;
+  /// The same for several senders, from any thread.
+  std::function<TIsOfAnother(const std::string &sender)> OthersOf() const;
 
   // Another sender who was the last to use something, which this one has never done; empty without one.
   std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;

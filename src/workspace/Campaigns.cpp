@@ -583,11 +583,13 @@ bool TCampaigns::SaveOwnVersion() {
 
 void TCampaigns::FollowTo(const std::string &folder) {
   TCampaign &campaign = w_.Campaign;
+  NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(campaign.Folder); });
   if (emit campaign.FlushEdits(); !campaign.IsDirty()) {
     if (Open(folder)) campaign.SetDirty(false); // nothing has changed but its place
     return;
   }
   TCampaignDocument document = campaign.Copy(), stored = campaign.Stored();
+  stored.Seen = document.Seen; // else what was sent since is counted again
   for (TCampaignDocument *moved : {&document, &stored}) {
     moved->ChangeRootFolder(folder);
     moved->Recipients.Saved(folder + CampaignFile::Recipients);
@@ -866,7 +868,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
     if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
   }
   const std::string last = w_.Program.LastCampaign;
-  if (last.empty() || !DirectoryAccessCorrect(last) || !w_.Folders.IsInCampaignFolder(last))
+  if (last.empty() || !DirectoryExists(last) || !w_.Folders.IsInCampaignFolder(last))
     return LastCampaignNotPresent(false);
   OpensAtNextStart(w_, "");
   LoadCampaign(last);

@@ -43,6 +43,34 @@ TEST(CampaignFiles, PhotosOfTheMessageTellNothingOfWhoTookThem) {
   EXPECT_EQ(ReadFile(CopyFile2Campaign(campaign, "cut.jpg", cut)), cut);
 }
 
+/// Programs that make photos smaller write the notes into these files, too.
+TEST(CampaignFiles, NorDoPicturesOfOtherFormats) {
+  TTemporaryFolder disk;
+  const std::string campaign = disk / "c/";
+  ForcePath(campaign);
+  const auto kept = [&](const char *name, const std::string &file) {
+    return ReadFile(CopyFile2Campaign(campaign, name, file));
+  };
+  const auto chunk = [](const std::string &name, const std::string &content, const std::string &sum = "sum.") {
+    return "\0\0\0"s + static_cast<char>(content.size()) + name + content + sum;
+  };
+  const auto exif = [](char orientation) {
+    return "MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0"s + orientation + "\0\0\0\0\0\0"s;
+  };
+  const std::string start = "\x89PNG\r\n\x1A\n" + chunk("IHDR", "size") + chunk("iCCP", "red"),
+                    pixels = chunk("IDAT", "pixels") + chunk("IEND", "");
+  EXPECT_EQ(kept("a.png", start + chunk("eXIf", exif(1) + "GPS Lyon") + chunk("tEXt", "Lyon") + chunk("zTXt", "Lyon") +
+                              chunk("iTXt", "Lyon") + chunk("tIME", "noon") + pixels + "a film"),
+            start + pixels);
+  EXPECT_EQ(kept("turned.png", start + chunk("eXIf", exif(6) + "GPS Lyon") + pixels),
+            start + chunk("eXIf", exif(6), "\xD6gKi") + pixels);
+
+  const std::string
+      colours = "GIF89a\x01\0\x01\0\x80\0\0RGBrgb"s,
+      film = "!\xFF\x0BNETSCAPE2.0\x03\x01\0\0\0!\xF9\x04\0\0\0\0\0,\0\0\0\0\x01\0\x01\0\0\x02\x02\x44\x01\0;"s;
+  EXPECT_EQ(kept("a.gif", colours + "!\xFE\x04Lyon\0!\xFF\x0BXMP DataXMP\x04Lyon\0"s + film), colours + film);
+}
+
 TEST(CampaignFiles, DifferentFilesOfOneNameAreAllKept) {
   TTemporaryFolder disk;
   const std::string campaign = disk / "c/";

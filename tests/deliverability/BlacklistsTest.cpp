@@ -630,6 +630,22 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
       << "she is one person";
 }
 
+TEST_F(Blacklists, WhoSaysNoFromAnotherAddressIsKnownByHisSignature) {
+  Open();
+  recipients.ImportText("Email\tfirst_name\tlast_name\ncarla@x.example\tCarla\tWeiß\nben@x.example\tBen\tDahl\n");
+  const TUnsettledPerson mail{"cw1970@home.example", ListName::DefaultEmails, TClaim::Perhaps, "cw1970@home.example 5",
+                              "Guten Tag, ich möchte keine Newsletter mehr bekommen. Carla Weiß, Kundennummer 1003"};
+  ChangeUnsettled(folder, [&](TUnsettledPeople &people) { people = {mail}; });
+  ask.AnswerTicks(std::vector{true});
+  const auto blocked = lists.CreateRowlists(true).Lists;
+  ASSERT_THAT(ask.Ticks.rows, testing::SizeIs(1));
+  EXPECT_EQ(ask.Ticks.rows[0].name, "carla@x.example");
+  EXPECT_THAT(ask.Ticks.rows[0].remark, HasSubstr("cw1970@home.example")) << "anybody could have written it";
+  EXPECT_TRUE(blocked->IsInBlackList("carla@x.example"));
+  EXPECT_FALSE(blocked->IsInBlackList("ben@x.example"));
+  lists.CreateRowlists(true); // asks nothing more
+}
+
 /// Each newsletter has a new list, and nobody has ever said that somebody moves.
 TEST_F(Blacklists, ANoMeetsItsPersonAtTheOtherAddressInAnotherList) {
   Open();
@@ -641,12 +657,14 @@ TEST_F(Blacklists, ANoMeetsItsPersonAtTheOtherAddressInAnotherList) {
   };
   const std::string path = folder + ListName::DefaultEmails;
   send("anna@old.example\tAnna\tBerg\tLeeds\t\nben@old.example\tBen\tDahl\tYork\t\n"
-       "cleo@old.example\tCleo\tEker\tYork\t1001\n");
-  AddToBlacklist(path, {"anna@old.example"});
+       "cleo@old.example\tCleo\tEker\tYork\t1001\ndora@old.example\tDora\tFalk\tYork\t1003\n");
+  AddToBlacklist(path, {"anna@old.example", "dora@old.example"});
   const char *later = "anna@new.example\tAnna\tBerg\tHull\t\nben@new.example\tBen\tDahl\tYork\t\n"
-                      "cleo@new.example\tCleo\tEker\tYork\t1002\n";
+                      "cleo@new.example\tCleo\tEker\tYork\t1002\ndora@new.example\tDora\tGold\tHull\t1003\n";
   EXPECT_TRUE(send(later, Modal::Yes)->IsInBlackList("anna@new.example"));
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("anna@new.example (anna@old.example)"))) << "she has moved to Hull";
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("anna@new.example (anna@old.example)"),
+                                           HasSubstr("dora@new.example (dora@old.example)"))))
+      << "one has moved to Hull, and one has married";
 
   // A send is planned to the first list, or runs already.
   AddToBlacklist(path, {"cleo@new.example"});

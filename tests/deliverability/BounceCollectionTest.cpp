@@ -467,6 +467,19 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
     EXPECT_THAT(listsWith(writer), lists) << to;
     EXPECT_THAT(listsWith("work." + writer), lists) << "the person is asked about him";
   }
+
+  THashFile sentTo;
+  sentTo.InsertStr("emil@c.example");
+  sentTo.SaveToFile(disk / "hfeml1.dat");
+  WriteFile(disk / "mails/1.eml", "From: emil@home.example\r\nTo: office@agency.example\r\nIn-Reply-To: " +
+                                      MessageIdFor("emil@c.example", HostOfSender("bakery@gmx.net")) +
+                                      "Subject: Re: News\r\n\r\nPlease unsubscribe me.\r\n");
+  Run({.ApplicationData = disk / "", .CampaignsFolder = disk / "campaigns/", .MessageFolder = disk / "mails/"});
+  TUnsettledPeople asked = LoadUnsettled(disk / "lists/");
+  std::erase_if(asked, [](const TUnsettledPerson &person) { return person.Who != "emil@c.example"; });
+  EXPECT_THAT(asked, testing::Not(testing::IsEmpty()));
+  EXPECT_THAT(asked, testing::Each(testing::Field(&TUnsettledPerson::To, "bakery@gmx.net")))
+      << "he answers from another address, and only the bakery asks about him";
 }
 
 TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {

@@ -13,6 +13,7 @@ TEST(TextOfHtml, FollowsTheHtml) {
        "list ( \"https://e.org/Price%20list.pdf?n={First name}&o=a%20b\" )"},
       {"<a href=\"https://e.org/\"> <img src=a.png alt=\"The shop\"></a>", "The shop ( \"https://e.org/\" )"},
       {"<a href=\"https://e.org/\"><img src=a.png alt=Logo>Shop</a><img alt=x>", "Shop ( \"https://e.org/\" )"},
+      {"See <a href=\"https://e.org/a/\">https://e.org/a</a>.", "See https://e.org/a."},
       {"<a href=\"#top\">up</a> <a href=\"about:blank\">x</a>", "up x"},
       {"<form action=\"https://e.org/\"><input value=x></form>", "( \"https://e.org/\" )"},
       {"<table><tr><td>a<td>b<tr><td>c</table>", "a b\r\nc\r\n"},

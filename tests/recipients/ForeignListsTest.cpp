@@ -51,6 +51,8 @@ const TForeignList Lists[] = {
     {"report with title and totals",
      "Customers 2024\n\nName;Town;Email\nAnn;Lyon;a@x.example\nBob;Nice;b@x.example\n\nMade by the shop, page 1\n",
      "Name|Town|Email\nAnn|Lyon|a@x.example\nBob|Nice|b@x.example"},
+    {"report whose addresses have no title", "Customers\t\t\n\t\t\nName\t\tTown\nAnn\ta@x.example\tLyon\n",
+     "Name|Field_2|Town|Email\nAnn|a@x.example|Lyon|"}, // the person says which column has them
     {"report, short, with a footer", "Name;Email\nAnn;a@x.example\nTotal 1\n", "Name|Email\nAnn|a@x.example"},
     {"address book of a mail service",
      "Name,Given Name,Family Name,E-mail 1 - Type,E-mail 1 - Value\nAnn Lee,Ann,Lee,* Home,a@x.example\n",

@@ -376,6 +376,7 @@ TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
       others = "Gil;Jean;j@x.example;0601020304;75001;02/03/1970\nBlanc;Luc;l@x.example;0611;75001;01/01/1980\n";
   ASSERT_GT(recipients.SrcSelectText(File("may.csv", header + others +
                                                          "Roy;Anna;roy@x.example;0698765432;69001;04/05/1975\n"
+                                                         "Petit;Zoé;petit@x.example;0644444444;59000;05/06/1992\n"
                                                          "Blanc;Marie;marie@x.example;0612345678;31000;06/07/1981\n")),
             0);
   campaign.Reached.RazSent(List(), true);
@@ -383,11 +384,61 @@ TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
   ASSERT_GT(recipients.SrcSelectText(File("june.csv", header + others +
                                                           "Roy;Anna;roy@new.example;0698765432;13001;04/05/1975\n"
                                                           "Blanc;Marie;marie@new.example;0655555555;31000;06/07/1981\n"
+                                                          "Leroux;Zoé;leroux@new.example;0644444444;35000;05/06/1992\n"
                                                           "Roy;Paul;paul@new.example;0677777777;69002;08/09/1990\n")),
             0);
   EXPECT_THAT(ask.Asked, Contains(testing::AllOf(HasSubstr("roy@new.example (roy@x.example)"),
+                                                 HasSubstr("leroux@new.example (petit@x.example)"), // she has married
                                                  HasSubstr("marie@new.example (marie@x.example)"))));
   EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("paul@new.example ("))));
+}
+
+TEST_F(WhoIsWho, WhoIsPastedWithAnotherAddressIsAskedAboutToo) {
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", "Email;Vorname;Name;Telefon\no@x.example;Otto;Kurz;0612345605\n")),
+            1);
+  campaign.Reached.RazSent(List(), true);
+  const auto paste = [this](const char *line) { return recipients.InsertLines(-1, {line, {0, 1, 2, 3}}); };
+  EXPECT_FALSE(IsSent(paste("new@x.example\tEva\tKern\t0612345606")));
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(IsSent(paste("otto@x.example\tOtto\tKurz\t0612345605")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("otto@x.example (o@x.example)"));
+}
+
+/// A new customer has the address of a former one, for now.
+TEST_F(WhoIsWho, ASuccessorHasNeitherTheMessageNorTheNotesOfWhoWasThereBefore) {
+  const std::string header = "Email\tid\tfirst_name\tlast_name", eva = "c@x.example\t3\tEva\tKern\n";
+  const TFetchedTable before = Table(header + "\na@x.example\t1\tRosa\tMora\nb@x.example\t2\tLuc\tBlanc\n" + eva);
+  Open("Email\r\n");
+  TDataList typed;
+  typed.LoadFromText(header + "\tnotes\na@x.example\t1\tRosa\tMora\towes 5\nb@x.example\t2\tLuc\tBlanc\towes 6\n" +
+                     eva);
+  ASSERT_EQ(recipients.ReplaceWith({.List = typed, .Refresh = before.Infos}), 3);
+  campaign.Reached.RazSent(List(), true);
+  recipients.Refresh({Table(header + "\na@x.example\t20\tHugo\tPaz\nb@x.example\t2\tLuc\tBlanc\n" + eva)});
+  const auto has = [this](std::string_view id) {
+    for (const TRow row : List().Rows())
+      if (row.GetField(Field("id")) == id) return std::string(row.GetField(Field("notes"))) + (IsSent(row) ? "+" : "");
+    return std::string("nobody");
+  };
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("somebody else's"));
+  EXPECT_EQ(has("20"), "+");
+  EXPECT_EQ(has("2"), "owes 6+");
+  ASSERT_TRUE(campaign.Save(folder, ask));
+  campaign.Reached.ReadText(ReadFile(folder + CampaignFile::Reached)); // he is corrected another day
+  recipients.Refresh({Table(header + "\nhugo@x.example\t20\tHugo\tPaz\nluc@x.example\t2\tLuc\tBlanc\n" + eva)});
+  EXPECT_EQ(has("20"), "") << "nothing has ever gone to him";
+  EXPECT_EQ(has("2"), "owes 6+");
+}
+
+TEST_F(WhoIsWho, WhoHasTakenOverAnAddressIsNamedAlsoBesideHisPredecessor) {
+  Open("Email\r\n");
+  const std::string header = "Email;Prénom;Nom\n";
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", header + "a@x.example;José;García\nb@x.example;Luc;Blanc\n")), 2);
+  campaign.Reached.RazSent(List(), true);
+  recipients.Complete(RecipientsTextImport(header + "a@x.example;Ana;Ruiz\nb@x.example;Luc;Blanc\n", "june.csv"));
+  EXPECT_THAT(ask.Asked.back(),
+              testing::AllOf(HasSubstr("somebody else's"), HasSubstr("a@x.example"), Not(HasSubstr("b@x.example"))));
 }
 
 TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {

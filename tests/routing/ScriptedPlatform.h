@@ -48,6 +48,7 @@ public:
     return OnLeaveOut;
   }
   std::string AnswerPage(const std::string &, std::stop_token) override { return ""; }
+  std::vector<std::string> Doubtful(const std::string &, std::stop_token) override { return {}; }
   TPlatformClock ServerDate(std::stop_token) override { return Clock; }
 
 private:

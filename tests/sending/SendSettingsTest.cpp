@@ -388,6 +388,14 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   EXPECT_EQ(told("<style>p{color:red;background:url(https://a.example/a.gif)}</style>"), "");
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
   EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");
+  const std::string signature =
+      session.Signatures.AddSignature("Anna", "<img src='https://signs.example/a.gif?{Email}'>", "");
+  const auto sign = [&](const std::string &id) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &own) { own.SignatureId = id; });
+  };
+  sign(signature);
+  EXPECT_EQ(told(""), "signs.example") << "somebody else may have made it";
+  sign(std::string(TCampaignPreferences::NoId));
   recipients.ImportText("Email\tCode\r\na@x.example\t<img src='https://a.example/a.gif'>\r\n");
   EXPECT_EQ(told("{Code}"), "") << "the company's own column";
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsSenderGiven = true; });

@@ -78,7 +78,7 @@ const std::vector<TRegExpr> Refusals = [] {
       "(no more|enough)( of| these| your)* " + mails,
       "melden sie (mich|uns)( bitte)? (vom|(von|aus) (ihrem|eurem|diesem|dem)) (newsletter|verteiler) ab",
       "(schicken|senden|schreiben|schickt|sendet|schreibt)( sie)? (mir|uns)( bitte)? "
-      "(nicht|nichts|keine( weiteren| solchen?)? " +
+      "(nicht|nichts|keine[nr]?( weiteren?| solchen?)? " +
           mails + ")( mehr)?",
       "((ich|wir) (möchten?|wollen|will|wünschen?) )?(bitte )?keine[nr]?( weiteren?| solchen?| ihrer)* " + mails +
           "( mehr)?( von (ihnen|euch)| an (mich|uns))?( bekommen| erhalten| haben)?",

@@ -214,7 +214,14 @@ bool TSendCommands::EditOwnCopy() {
   const bool isOfAnother = IsOfAnotherCompany(SenderPart::WebCopy, copy.ID);
   const auto store = [&] {
     TWebCopies copies = w_.WebCopies;
-    isOfAnother ? void(copy.ID = copies.AddItem(copy)) : copies.Replace(copy);
+    if (isOfAnother) {
+      const std::string name = copy.Name;
+      for (int number = 2; !copies.GetItemIDByName(copy.Name).empty(); ++number) // the other's
+        copy.Name = name + " " + std::to_string(number);
+      copy.ID = copies.AddItem(copy);
+    } else {
+      copies.Replace(copy);
+    }
     copies.Save(w_.Folders.ApplicationData(), &w_.Ask);
     w_.WebCopies = std::move(copies);
   };

@@ -741,7 +741,7 @@ TEST_F(PlatformSend, WhoIsInDoubtInADeletedCampaignIsFoundInAFile) {
   std::smatch found;
   ASSERT_TRUE(std::regex_search(ask.Asked.front(), found, std::regex("/.*/Spring .*\\.txt"))) << ask.Asked.front();
   EXPECT_THAT(ask.Asked, testing::ElementsAre(LocFormat("qsDoubtfulGoneCampaigns", "|\t" + found.str())));
-  EXPECT_THAT(ReadFile(found.str()), HasSubstr(Address(1)));
+  EXPECT_THAT(ReadFile(found.str()), AllOf(HasSubstr(Address(1)), Not(HasSubstr(Address(0))))) << "the other has it";
   DeleteFile(found.str());
 }
 
