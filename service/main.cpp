@@ -141,7 +141,11 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
       "Computers that were added since the backup are unknown here: start their programs before anybody sends, so "
       "that they tell who has unsubscribed.\n",
       data);
-  if (!restored.SetAside.empty()) fmt::print("What was there before is in {}\n", restored.SetAside);
+  if (restored.SetAside.empty())
+    fmt::print(
+        "Who unsubscribed since the backup is known from the programs. Those that were open have asked every minute; "
+        "later ones are lost.\n");
+  else fmt::print("What was there before is in {}\n", restored.SetAside);
   if (!restored.KnowsLater)
     fmt::print(
         "Its database can't be read: who unsubscribed since the backup, before a program heard of it, is lost\n");

@@ -3,6 +3,7 @@
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/NameMap.h"
+#include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <fmt/format.h>
@@ -96,6 +97,22 @@ bool IsServiceAt(const std::string &pages, const TCheckRegisterJob &request, TJo
   return RequestHttp(params) == 200 && params.Content.find("p=vcf") != std::string::npos;
 }
 
+/// The service may tell its platform by another of its names than the one that is set up here. It is reached as the account is: any
+/// other server gets neither the key nor an encrypted connection.
+void ReachOwnPlatform(TAccountAnswer &account) {
+  const TUrlParts told = ParseURL(account.GetUrl), service = TServiceInfos::Load().Account;
+  if (told.Host.empty() || service.Host.empty()) return;
+  const std::string server = told.Host + ":" + told.Port, own = service.Host + ":" + service.Port;
+  if (EqualNoCase(account.RoutHost, told.Host) && account.RoutPort == told.Port) {
+    account.RoutHost = service.Host;
+    account.RoutPort = service.Port;
+  }
+  std::vector<std::string> servers = ParseTokens(account.RoutServers, "\r\n");
+  for (std::string &each : servers)
+    if (EqualNoCase(each, server)) each = own;
+  account.RoutServers = fmt::format("{}", fmt::join(servers, "\r\n"));
+}
+
 } // namespace
 
 std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view language) {
@@ -163,6 +180,7 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
                                                                        {"ForceNoTrk", &TAccountAnswer::ForceNoTrk},
                                                                        {"CanRout", &TAccountAnswer::CanRout}};
   for (const auto &[key, member] : flags) account.*member = fields.ReadInteger(key) != 0;
+  ReachOwnPlatform(account);
   return true;
 }
 

@@ -63,7 +63,7 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
              .Folder = folder,
              .Former = std::exchange(folder_, folder),
              .Seen = seen_,
-             .IsOfAnother = TSenders(session_).OthersOf(),
+             .IsOfAnother = isOfAnother_,
              .Forgetful = Forgetful()};
   if (look.Forgetful) look.Seen.clear();
   look.AsksAll = look.Former.empty();
@@ -84,6 +84,7 @@ std::optional<TForgetfulService> TBlockedMeanwhile::Forgetful() const {
 }
 
 void TBlockedMeanwhile::Look() {
+  isOfAnother_ = TSenders(session_).OthersOf(); // the settings may be gone when the program ends
   TLook next = NextLook();
   next.Renew = rooms_.RenewalOfLists();
   looking_ = session_.Jobs.Start<TLook>(
@@ -136,7 +137,8 @@ void TBlockedMeanwhile::Find(TLook &look) {
         TRowlistsAnswer &known = lists[{session.Sender, paths}];
         if (!known.Lists)
           known = ReadRowlists(look.Folder, paths, {}, Doubtful::Wait,
-                               session.Sender.empty() ? TIsOfAnother() : look.IsOfAnother(session.Sender));
+                               session.Sender.empty() || !look.IsOfAnother ? TIsOfAnother()
+                                                                           : look.IsOfAnother(session.Sender));
         look.IsComplete = look.IsComplete && known.Error.empty();
         people.Addresses = sessions.AddressesOf(session.Id);
         std::erase_if(people.Addresses,

@@ -261,9 +261,9 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       told_(!html ? ""
-            : session.Campaign.Preferences.IsMessageOfOthers()
-                ? FirstOf(given_.Told, MostStrangersNamed)
-                : FirstOf(HostsThatAreTold(session.Campaign.WholeHtml(), session.Snapshot(BuildPurpose::Send)), 20)) {}
+                  : FirstOf(BothOf(given_.Told, HostsThatAreTold(session.Campaign.WholeHtml(),
+                                                                 session.Snapshot(BuildPurpose::Send))),
+                            MostStrangersNamed)) {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

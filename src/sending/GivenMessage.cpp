@@ -7,7 +7,6 @@
 #include "sending/ToldHosts.h"
 #include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
-#include "session/Senders.h"
 #include "session/Session.h"
 #include "session/WebCopyLink.h"
 #include "shared/Emails.h"
@@ -51,7 +50,6 @@ class TStrangers {
 public:
   explicit TStrangers(const TSession &session)
       : noted_(session), sender_(Trim(session.Campaign.Content.HeaderInfos.FromMail)),
-        isSenderGiven_(session.Campaign.Preferences.IsSenderGiven && !TSenders(session).Find(sender_)),
         isTracked_(session.Campaign.Content.TrackingActive), service_(ParseURL(session.Account.HitUrl).Host) {
     for (const TUploadFtpSite &site : session.UploadSites.Sites) // whose they are is asked about elsewhere
       agreed_[LowerText(ParseURL(WebAddressOf(site)).Host)] = true;
@@ -84,7 +82,7 @@ public:
 private:
   void AddHost(std::set<std::string> &hosts, const std::string &name) {
     const std::string host = LowerText(name), company = CompanyOf(sender_); // an address where anybody has a mailbox
-    const bool isOwn = !isSenderGiven_ && company.find('@') == company.npos && ("." + host).ends_with("." + company);
+    const bool isOwn = company.find('@') == company.npos && ("." + host).ends_with("." + company);
     if (!host.empty() && !isOwn && !EqualNoCase(host, service_) && !IsKnown(host)) hosts.insert(host);
   }
   /// Each of a hundred pages names the same ones.
@@ -95,7 +93,6 @@ private:
   }
   const TAgreedAddresses noted_;
   const std::string sender_;
-  const bool isSenderGiven_; // by who has written the page, and nothing was ever sent from there
   const bool isTracked_;
   const std::string service_;
   std::set<std::string> told_, pages_, readers_;

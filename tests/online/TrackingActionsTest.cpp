@@ -48,7 +48,8 @@ protected:
 TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
   const std::string told =
       "|COK|st=5|CanTrack=1|CampaignID= c1 |HitUrl=http://h/qv/ev?|RoutState=7|RoutPriority=0|"
-      "NbRoutSrv=4|Routsrv1=smtp.a.com|Routsrv2=a.com|Routsrv3=smtp.a.com|RoutMonth=x|RoutYear=12|";
+      "NbRoutSrv=4|Routsrv1=smtp.a.com|Routsrv2=a.com|Routsrv3=smtp.a.com|RoutMonth=x|RoutYear=12|"
+      "GetUrl=https://post.a.com:8443/qv/ev?|RoutHost=post.a.com|RoutPort=8443|Routsrv4=post.a.com:8443|";
   TRawServer server(TRawServer::Ok(EncodeURLBase64(told, false)));
   LetServiceBe(server.Address("/qv/account"));
   EXPECT_EQ(Await([&](auto onEnd) {
@@ -70,7 +71,10 @@ TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
   EXPECT_EQ(account.CampaignID + account.HitUrl, "c1http://h/qv/ev?");
   EXPECT_EQ(account.RoutState, 0);
   EXPECT_EQ(account.RoutPriority, 1);
-  EXPECT_EQ(account.RoutServers, "smtp.a.com\r\na.com") << "one address may be part of another";
+  const std::string own =
+      "127.0.0.1:" + std::to_string(server.Port()); // the service's other name, as it is set up here
+  EXPECT_EQ(account.RoutServers, "smtp.a.com\r\na.com\r\n" + own) << "one address may be part of another";
+  EXPECT_EQ(account.RoutHost + ":" + account.RoutPort, own);
   EXPECT_EQ(account.RoutMonth + account.RoutYear, 12);
   EXPECT_EQ(answer.AnswerText, EncodeURLBase64(told, false));
 }

@@ -98,6 +98,7 @@ TEST_F(MailRun, TheMailThatUnsubscribesNamesAnyAddressWhole) {
   TMailPlan plan = Plan(1);
   plan.Message.Purpose = BuildPurpose::Send;
   plan.Message.Tracking = {.Active = false, .UsbAdmin = "shop@example.org"};
+  plan.Message.Language.Mode = -1; // that of the program
   plan.Recipients.Get(0).SetField(0, "r&d@x.example");
   EXPECT_EQ(TMailRun(std::move(plan)).Run(), "OK");
   ASSERT_THAT(server.Mails(), SizeIs(1));

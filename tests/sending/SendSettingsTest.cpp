@@ -400,6 +400,9 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   EXPECT_EQ(told("{Code}"), "") << "the company's own column";
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsSenderGiven = true; });
   EXPECT_EQ(told("{Code}"), "a.example") << "a stranger's list";
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "us@own.example"; });
+  EXPECT_THAT(told("<img src='https://img.own.example/?{Email}'>"), testing::HasSubstr("img.own.example"))
+      << "who has written the page has written its sender, too";
   EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),
             "");
 }

@@ -95,6 +95,7 @@ constexpr TSaying settings_[] = {
     {"Tracking/USBKind", "0", Does::TakesIt},
     {"Tracking/USBTheme", "0", Does::TakesIt},
     {"Tracking/USBGiven", "0", Does::SaysSo},
+    {"Tracking/OffForNow", "1", Does::TakesIt},                 // its copies are followed, which their page shows
     {"Tracking/USBAdmin", "spy@evil.example", Does::ForgetsIt}, // who says no would tell him alone
     {"Tracking/LinksListMD5", "x", Does::ForgetsIt},
     {"Tracking/ReachedBefore", "0", Does::TakesIt},
