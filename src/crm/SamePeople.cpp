@@ -49,10 +49,13 @@ struct TNamed {
   bool HasFullName;
 };
 
+/// By contact, the numbers of the lists that name him.
+using TListsOfContacts = std::unordered_map<int64_t, std::vector<size_t>>;
+
 /// What tells one from his namesakes.
 class TTraits {
 public:
-  TTraits(const TNamed &person, const std::vector<TNamedContacts> &lists)
+  TTraits(const TNamed &person, const TListsOfContacts &lists)
       : Contact(person.Contact), hasFullName_(person.HasFullName),
         birthDate_(ValueOf(Contact, ContactField::BirthDate)), greeting_(ValueOf(Contact, ContactField::Greeting)),
         street_(Compared(ContactField::Address)), zip_(Compared(ContactField::Zip)),
@@ -63,8 +66,7 @@ public:
       digits.erase(0, digits.find_first_not_of('0'));
       if (constexpr size_t shortest = 6; digits.size() >= shortest) phones_.push_back(digits);
     }
-    for (size_t list = 0; list < lists.size(); ++list)
-      if (lists[list].contains(Contact.GetInteger(0))) lists_.push_back(list);
+    if (const auto known = lists.find(Contact.GetInteger(0)); known != lists.end()) lists_ = known->second;
   }
   TRow Contact;
   bool IsTaken = false;
@@ -135,6 +137,9 @@ std::vector<TRow> TakeSame(TTraits &person, std::vector<TTraits> &namesakes) {
 /// Of each name that several contacts have.
 template <class TTake>
 void EachNamesakes(const TDataList &contacts, const std::vector<TNamedContacts> &lists, const TTake &take) {
+  TListsOfContacts listsOf; // there may be hundreds
+  for (size_t list = 0; list < lists.size(); ++list)
+    for (const int64_t contact : lists[list]) listsOf[contact].push_back(list);
   std::vector<TNamed> people;
   TNames names;
   for (const TRow row : contacts.Rows())
@@ -145,7 +150,7 @@ void EachNamesakes(const TDataList &contacts, const std::vector<TNamedContacts> 
     end = std::find_if(first, people.end(), [&](const TNamed &person) { return person.Name != first->Name; });
     if (const auto count = static_cast<size_t>(end - first); count < 2 || count > MostNamesakes) continue;
     std::vector<TTraits> namesakes;
-    for (const TNamed &person : std::span(first, end)) namesakes.emplace_back(person, lists);
+    for (const TNamed &person : std::span(first, end)) namesakes.emplace_back(person, listsOf);
     take(namesakes);
   }
 }

@@ -27,6 +27,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <functional>
 #include <future>
 #include <map>
 #include <set>
@@ -43,6 +44,7 @@ struct TLeaving {
     std::vector<std::string> Quoted = {}; // ids of messages, when none went to the writer
     std::vector<std::string> Hosts = {};  // behind each of them
     std::string Answers = {};             // the company to which he says it, when somebody else was written to
+    bool NeedsReader = false;             // his words say little: counts if a message went to somebody
   };
   std::vector<TPerson> Certain;
   std::vector<TPerson> Doubtful; // who perhaps wants it, or of whom somebody else says so
@@ -270,18 +272,25 @@ private:
       return; // no answer, but the message itself: he is on his own list
     Wish wish = WantsNoMore(mail);
     constexpr size_t few = 600; // letters: nobody can list all words for it, and some have long signatures
-    if (hasProof && !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few)
-      wish = std::max(wish, Wish::Perhaps);
+    const bool isShort = !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few;
+    if (hasProof && isShort) wish = std::max(wish, Wish::Perhaps);
     const std::string named = NamedByUnsubscribeMail(mail.Words), to = WhomItAnswers(mail, named);
     if (WentTo(named, mail)) // whatever address he writes from, and whatever his program puts below
       return Leaving[to].Certain.push_back({{named, ""}, mail.ReceivedAt});
-    if (wish == Wish::None) return;
+    const bool needsReader = wish == Wish::None; // he may answer from another address than the one that got it
+    if (needsReader && (hasProof || !isShort || mail.MessageIds.empty())) return;
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
-    if (!hasProof) people.Doubtful.push_back({unproven, mail.ReceivedAt, mail.MessageIds, mail.MessageHosts});
+    if (!hasProof)
+      people.Doubtful.push_back({.Person = unproven,
+                                 .ReceivedAt = mail.ReceivedAt,
+                                 .Quoted = mail.MessageIds,
+                                 .Hosts = mail.MessageHosts,
+                                 .NeedsReader = needsReader});
     else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});
+    if (needsReader) return;
     // That may be the same person's, whose mail is forwarded, or a colleague's who has left, and may be anybody's.
     constexpr int most = 5;
     std::vector<std::string> others =
@@ -372,6 +381,7 @@ TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails,
 /// But whoever gets messages can also write in the name of others.
 void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &request) {
   const auto isUnproven = [](const TLeaving::TPerson &person) { return !person.Quoted.empty(); };
+  if (request.ApplicationData.empty()) std::erase_if(people, std::mem_fn(&TLeaving::TPerson::NeedsReader));
   if (std::ranges::none_of(people, isUnproven) || request.ApplicationData.empty()) return;
   const std::vector<std::string> companyKeys = CompanyKeys(request.BlacklistsFolder);
   std::vector<std::string> readers(people.size());
@@ -389,6 +399,7 @@ void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &
   });
   std::vector<TLeaving::TPerson> named;
   for (size_t i = 0; i < people.size(); ++i) {
+    if (readers[i].empty() && people[i].NeedsReader) continue;
     if (readers[i].empty() || areKnown[i]) named.push_back(people[i]);
     if (readers[i].empty()) continue;
     if (areKnown[i]) named.back().Person.Reader = readers[i];

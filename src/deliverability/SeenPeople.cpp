@@ -32,8 +32,9 @@ public:
     for (const int field : names_) names.push_back(row.GetField(field));
     const std::vector<std::string> words = NameWords(names);
     if (words.size() < 2) return found_;
-    const std::string all = Joined(words), first = FirstName(row);
-    std::vector<uint64_t> numbered;                   // by each of his names: one of them may change
+    const std::string all = Joined(words);
+    const std::vector<std::string> firstNames = FirstNames(row, words);
+    std::vector<uint64_t> further;                    // by each of his names: one of them may change
     found_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
@@ -41,14 +42,14 @@ public:
       const ContentKind kind = row.Table().GetFieldContent(field);
       if (!anyNumber_ && kind == ContentKind::None) {
         anyNumber_ = SeenPerson(all, SeenBy::AnyNumber);
-        for (const std::string &word : words) numbered.push_back(SeenPerson(With(word, value), SeenBy::Number));
+        for (const std::string &word : words) further.push_back(SeenPerson(With(word, value), SeenBy::Number));
         continue;
       }
-      const bool isOwn =
-          kind == ContentKind::Phone || kind == ContentKind::Mobile; // who marries keeps it, and the first name
-      found_.push_back(SeenPerson(With(isOwn && !first.empty() ? first : all, value), SeenBy::Value));
+      if (kind == ContentKind::Phone || kind == ContentKind::Mobile) // who marries keeps it, and the first name
+        for (const std::string &word : firstNames) further.push_back(SeenPerson(With(word, value), SeenBy::Value));
+      else found_.push_back(SeenPerson(With(all, value), SeenBy::Value));
     }
-    found_.insert(found_.end(), numbered.begin(), numbered.end());
+    found_.insert(found_.end(), further.begin(), further.end());
     return found_;
   }
   /// Of the same row: that somebody of these names has a number; 0 without one.
@@ -63,10 +64,6 @@ private:
   static std::string With(std::string names, std::string_view value) {
     AppendCompared(names += ' ', value);
     return names;
-  }
-  static std::string FirstName(const TRow &row) {
-    const int field = row.Table().GetFieldByContent(ContentKind::FirstName);
-    return field < 0 ? "" : Joined(NameWords({row.GetField(field)}));
   }
 
   std::vector<int> names_, telling_;

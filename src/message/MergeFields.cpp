@@ -87,6 +87,17 @@ std::vector<std::string_view> FieldsOf(std::string_view text) {
   return fields;
 }
 
+std::string WithoutColumns(std::string_view text) {
+  std::string without;
+  for (const std::string_view field : FieldsOf(text)) { // views of the text
+    if (field.starts_with('$') || field.starts_with('*') || BeginsNoCase(field, "ref_")) continue;
+    const size_t at = static_cast<size_t>(field.data() - text.data());
+    without += text.substr(0, at);
+    text.remove_prefix(at + field.size());
+  }
+  return without.append(text);
+}
+
 std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view> &texts, const TReferences &all) {
   std::vector<const TReference *> used;
   std::unordered_map<std::string, const TReference *> unseen; // a stranger's message may name tens of thousands

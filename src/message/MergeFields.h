@@ -34,6 +34,8 @@ bool IsOfRecipient(SystemVariable variable);
 
 /// Every text between "{" and the next "}", in order. A "{" before that begins anew.
 std::vector<std::string_view> FieldsOf(std::string_view text);
+/// `text` with "{}" for each column of the list: next month it may have another name.
+std::string WithoutColumns(std::string_view text);
 /// True for a field that varies with the recipient.
 bool CheckTovarellePersoField(std::string_view field, const TMessageSnapshot &campaign);
 /// Those fields of a text that vary with the recipient.

@@ -381,20 +381,21 @@ bool TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow
   RunLong("qsCorrectingAddresses", before.GetCount(),
           [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List); });
   if (rows.Namesakes.empty()) return true;
-  if (!AskAboutNamesakes(rows, campaign_.Reached)) return false;
-  if (!rows.Moved.empty()) StayReached(rows.Moved);
-  TellMoved(rows);
+  if (!AskAboutNamesakes(rows, campaign_.Reached, true)) return false;
+  if (rows.Moved.empty()) return true; // others may only be called so
+  StayReached(rows.Moved);
+  emit PeopleMoved(rows.Moved);
   return true;
 }
 
-/// Who has the campaign at another address, if he is the same, and if it arrived there. False when the person leaves that
-/// open.
-bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached) {
+/// Who has the campaign at another address, if he is the same, and if it arrived there. Where the rows of both are in the list no
+/// address was corrected. False when the person leaves that open.
+bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached, bool areBeside) {
   std::vector<TNamesake> others = imported.Namesakes;
   std::erase_if(others, [&](const TNamesake &person) {
     return !reached.HasReceived(person.Key) || reached.Has(KeyOfAddress(person.Address, imported.List));
   });
-  const std::vector<TNamesake> mistyped = TakeMistyped(others);
+  const std::vector<TNamesake> mistyped = areBeside ? std::vector<TNamesake>() : TakeMistyped(others);
   const auto ask = [&](const std::vector<TNamesake> &people, const char *text, const std::vector<std::string> &acts) {
     std::vector<std::string> names;
     std::unordered_set<std::string_view> known; // one may be like two of the others

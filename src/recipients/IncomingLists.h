@@ -79,7 +79,7 @@ private:
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
   void FindMoved(TImportedList &imported);
-  bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);
+  bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached, bool areBeside = false);
   void TellMoved(const TImportedList &imported);
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);

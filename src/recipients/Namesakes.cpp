@@ -110,19 +110,18 @@ private:
 
   /// Who have the same first name and the same value here.
   template <class TTake>
-  static void TakeRenamed(const TColumn &column, const std::vector<TRow> &gone, const std::vector<TRow> &come,
-                          const TTake &take) {
+  void TakeRenamed(const TColumn &column, const std::vector<TRow> &gone, const std::vector<TRow> &come,
+                   const TTake &take) const {
     std::unordered_map<std::string, std::array<std::vector<TRow>, 2>> alike;
-    const auto keyOf = [&](const TRow &row, TList list) -> std::string {
-      const int first = row.Table().GetFieldByContent(ContentKind::FirstName);
-      const std::string_view value = row.GetField(column.Fields[list]);
-      if (first < 0 || row.IsEmptyField(first) || !IsOfOne(value, OfRenamed)) return "";
-      return Compared(row.GetField(first)) + "\t" + Compared(value);
+    const auto eachKey = [&](const TRow &row, TList list, const auto &use) {
+      if (const std::string_view value = row.GetField(column.Fields[list]); IsOfOne(value, OfRenamed))
+        for (const std::string &name : FirstNames(row, NamesIn(row, list))) use(name + "\t" + Compared(value));
     };
-    for (const TRow &row : come)
-      if (std::string key = keyOf(row, Now); !key.empty()) alike[std::move(key)][Now].push_back(row);
+    for (const TRow &row : come) eachKey(row, Now, [&](const std::string &key) { alike[key][Now].push_back(row); });
     for (const TRow &row : gone)
-      if (const auto known = alike.find(keyOf(row, Before)); known != alike.end()) known->second[Before].push_back(row);
+      eachKey(row, Before, [&](const std::string &key) {
+        if (const auto known = alike.find(key); known != alike.end()) known->second[Before].push_back(row);
+      });
     for (const auto &[key, rows] : alike) take(rows);
   }
 

@@ -56,7 +56,22 @@ std::string_view PlainNumber(std::string_view value) {
   return digits.substr(std::min(digits.find_first_not_of('0'), digits.size() - 1));
 }
 
-void AppendCompared(std::string &out, std::string_view value) { AppendFolded(out, PlainNumber(value)); }
+/// "600 111 222" is "+34 600-111-222": its last digits. None for anything shorter, as dates are.
+static std::string EndOfTelephone(std::string_view value) {
+  constexpr size_t telling = 9;
+  std::string digits;
+  for (size_t i = 0; i < value.size(); ++i)
+    if (value[i] >= '0' && value[i] <= '9') digits += value[i];
+    else if (value.compare(i, 2, "\u00A0") == 0) ++i;
+    else if (std::string_view(" +-./()").find(value[i]) == std::string_view::npos) return "";
+  return digits.size() < telling ? "" : digits.substr(digits.size() - telling);
+}
+
+void AppendCompared(std::string &out, std::string_view value) {
+  const bool isNumber = !value.empty() && (value[0] == '+' || value[0] == '(' || (value[0] >= '0' && value[0] <= '9'));
+  if (const std::string telephone = isNumber ? EndOfTelephone(value) : ""; !telephone.empty()) out += telephone;
+  else AppendFolded(out, PlainNumber(value));
+}
 
 std::vector<std::string_view> WordsOf(std::string_view value) {
   std::vector<std::string_view> words;
@@ -76,6 +91,13 @@ std::vector<std::string> NameWords(const std::vector<std::string_view> &names) {
   std::ranges::sort(words);
   words.erase(std::ranges::unique(words).begin(), words.end());
   return words;
+}
+
+std::vector<std::string> FirstNames(const TRow &row, const std::vector<std::string> &all) {
+  const int first = row.Table().GetFieldByContent(ContentKind::FirstName),
+            last = row.Table().GetFieldByContent(ContentKind::LastName);
+  const bool areApart = first >= 0 && last >= 0 && !row.IsEmptyField(first) && !row.IsEmptyField(last);
+  return areApart ? NameWords({row.GetField(first)}) : all;
 }
 
 bool IsMistyped(std::string_view address, std::string_view other) {

@@ -1,5 +1,6 @@
 // One person's values in two lists: another program or a spreadsheet may have written them in another way.
 #pragma once
+#include "data/DataList.h"
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,6 +13,8 @@ void AppendCompared(std::string &out, std::string_view value);
 std::vector<std::string_view> WordsOf(std::string_view value);
 /// Of a person's names, compared, in the order of the alphabet, each once and without titles: "Dr. Anne Martin" is "MARTIN, Anne".
 std::vector<std::string> NameWords(const std::vector<std::string_view> &names);
+/// Those of the first name, where it stands apart; else it may be any of `all`.
+std::vector<std::string> FirstNames(const TRow &row, const std::vector<std::string> &all);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
 bool IsTitle(std::string_view word);
 /// Some lists have one column for names: "Herr Jürgen Schäfer" is Schäfer where Jürgen is known. `last` is known, too, and stays

@@ -226,7 +226,7 @@ std::optional<TDownloadTrackingJob> DownloadOfCampaign(const TSession &session, 
   const TIni preferences = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
   const std::string id = preferences.ReadString("Tracking", "IDCMP");
   const std::vector<TFormerMessage> former = ReadFormerMessages(preferences.ReadString("Tracking", "FormerIDs"));
-  if (id.empty() && former.empty()) return std::nullopt;
+  if ((id.empty() || id == "-") && former.empty()) return std::nullopt; // it was never followed
   TDownloadTrackingJob request = RequestToService(session, tracking);
   request.CampaignId = id;
   request.CampaignFolder = campaignFolder;

@@ -254,7 +254,9 @@ void TBlockedMeanwhile::AskService(const TLook &told) {
                                  NameRefused(told, answer.LastStatus);
                                  TAccountAnswer account;
                                  if (answer.LastStatus != 200 || !ReadAccountAnswer(answer.AnswerText, account)) return;
-                                 const bool isOther = std::exchange(account_, account).Life != account.Life;
+                                 const std::string life = std::exchange(account_, account).Life;
+                                 const bool isOther = life != account.Life;
+                                 if (isOther && !life.empty()) named_.clear(); // a restored service asks anew
                                  if (isOther && Forgetful() && timer_.isActive()) timer_.start(0);
                                });
 }

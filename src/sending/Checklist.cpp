@@ -221,14 +221,20 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
   return found;
 }
 
-/// A login without a domain may be that of any address.
+/// A login without a domain may be that of any address, unless the mailbox is called by another one.
 static bool ReadsMailboxOf(const std::string &contact, const TSession &session) {
   const std::string mailboxes = ReadFileIfExists(session.Folders.ApplicationData() + MailboxesFile).value_or("");
+  std::string name;
   for (const std::string &part : StringToList(mailboxes, '\n')) {
-    const size_t begin = part.find("<UserName>"), end = part.find("</UserName>");
-    if (begin == part.npos || end == part.npos) continue;
-    const std::string login = part.substr(begin + 10, end - begin - 10);
-    if (!login.empty() && (login.find('@') == login.npos || EqualNoCase(login, contact))) return true;
+    const auto value = [&](const std::string &tag) -> std::optional<std::string> {
+      const size_t begin = part.find("<" + tag + ">"), end = part.find("</" + tag + ">");
+      if (begin == part.npos || end == part.npos) return std::nullopt;
+      return part.substr(begin + tag.size() + 2, end - begin - tag.size() - 2);
+    };
+    if (const auto called = value("NickName")) name = *called;
+    const std::string login = value("UserName").value_or("");
+    const std::string address = login.find('@') == login.npos && IsEmail(name) ? name : login;
+    if (!address.empty() && (address.find('@') == address.npos || EqualNoCase(address, contact))) return true;
   }
   return false;
 }

@@ -54,7 +54,8 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
   return all;
 }
 
-enum class Lines { Subject, All };
+/// Subject: with the names of columns, as earlier versions made it.
+enum class Lines { Message, Subject, All };
 /// `text`: what people read of it.
 static std::string DigestOf(const TSession &session, const TMessageSnapshot &message, std::string text, Lines lines) {
   for (const auto &[name, value] : message.HeaderLines) {
@@ -75,11 +76,12 @@ static std::string DigestOf(const TSession &session, const TMessageSnapshot &mes
     for (const TContenu &content : reference.Contents) {
       text += '\0' + content.Text + (content.Inverted ? "!" : "");
       for (const TRegle &rule : content.Rules)
-        text +=
-            '\0' + std::to_string(static_cast<int>(rule.Kind)) + (rule.And ? "&" : "|") + rule.Field + "=" + rule.Value;
+        text += '\0' + std::to_string(static_cast<int>(rule.Kind)) + (rule.And ? "&" : "|") +
+                (lines == Lines::Message ? "" : rule.Field) + "=" + rule.Value;
     }
     look(from);
   }
+  if (lines == Lines::Message) text = WithoutColumns(text);
   uint64_t digest = 14695981039346656037u; // FNV-1a
   // The campaign lies elsewhere on other computers, and a copy of it beside it.
   for (const char c : WithoutFolder(text, session.Campaign.Folder))
@@ -103,13 +105,13 @@ static std::string DigestOfWords(const TSession &session, Lines lines) {
   return DigestOf(session, message, KnownWordsWithoutLine(message), lines);
 }
 
-std::string DigestOfMessage(const TSession &session) { return DigestOfWords(session, Lines::Subject); }
+std::string DigestOfMessage(const TSession &session) { return DigestOfWords(session, Lines::Message); }
 
 std::string DigestOfPlan(const TSession &session) { return DigestOfWords(session, Lines::All); }
 
 std::vector<std::string> DigestsOfMessage(const TSession &session) {
   const TMessageSnapshot message = MessageToSend(session);
-  return {DigestOfMessage(session), DigestOfPlan(session),
+  return {DigestOfMessage(session), DigestOfWords(session, Lines::Subject), DigestOfPlan(session),
           DigestOf(session, message, message.Html + '\0' + message.Text, Lines::All)};
 }
 

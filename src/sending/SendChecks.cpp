@@ -70,6 +70,7 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
   rules_.reset();
   former_.clear();
   beforeCleaning_.reset();
+  toMend_.clear();
   deletedNode_ = {};
   if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
   if (!RoutingAdvice()) return End(false);
@@ -216,9 +217,11 @@ void TSendChecks::OfferToPutBack() {
   recipients_.History.Follow([&] {
     campaign.Recipients = before;
     campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
+    if (!toMend_.empty()) Mark(toMend_);
   });
   campaign.SetDirty(true);
   emit recipients_.DestFileChanged();
+  if (!toMend_.empty()) dialogs_->ShowMarkedRecipients();
 }
 
 // What must be right before anybody gets the message. Each step tells what is wrong.
@@ -322,7 +325,8 @@ bool TSendChecks::MayRepeat() {
   using TActs = std::vector<std::string>;
   // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
   const std::vector<std::string> campaigns = CampaignsWithMessage(session_);
-  const std::string by = campaigns.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
+  const std::string by =
+      campaigns.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
   const bool hasOthers = WritesToOthersThan(people);
   const TAct act = AskAct(
       session_.Ask,
@@ -525,8 +529,10 @@ bool TSendChecks::CheckRows() {
 TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order) {
   TCampaign &campaign = session_.Campaign;
   order_ = order;
-  former_.clear(); // rows of the list that was looked at then
   if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
+  // A database brings back the rows with former addresses. Who wants it at both is known.
+  former_ = FindBothAddresses(campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get()).Former;
+  std::ranges::sort(former_);
   order_.Message.Columns = campaign.MessageColumns();
   const TRecipientPassResult result = LookAtRows(false);
   ApplyRecipientPass(campaign, result, true);
@@ -577,17 +583,23 @@ bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {
   return true;
 }
 
-/// The send ends here: the person mends these rows. Always false.
-bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion) {
-  if (rows.empty() || !ConfirmAct(session_.Ask, question, "qsMarkThem")) return false;
+void TSendChecks::Mark(const std::vector<TRowId> &rows) {
   TDataList &list = session_.Campaign.Recipients;
   list.BeginUpdate();
   list.SetFlagOfAll(RowFlag::Marked, false);
   for (const TRowId id : rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
   list.EndUpdate();
+}
+
+/// The send ends here: the person mends these rows. Always false.
+bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion) {
+  if (rows.empty() || !ConfirmAct(session_.Ask, question, "qsMarkThem")) return false;
+  Mark(rows);
   dialogs_->ShowPlace(SendPlace::Recipients);
-  if (AskAct(session_.Ask, {.text = Loc(indexQuestion), .acts = {"qsShowMarkedOnly"}, .leave = "qsShowAllPeople"}))
+  if (AskAct(session_.Ask, {.text = Loc(indexQuestion), .acts = {"qsShowMarkedOnly"}, .leave = "qsShowAllPeople"})) {
+    toMend_ = rows; // the list with the deleted rows may come back, as it was
     dialogs_->ShowMarkedRecipients();
+  }
   return false;
 }
 

@@ -76,6 +76,7 @@ private:
   bool CheckRows();
   TRecipientPassResult LookAtRows(bool canStop);
   bool JudgeRows(const TRecipientPassResult &result);
+  void Mark(const std::vector<TRowId> &rows);
   bool AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion);
   bool CountPeople();
   bool MayPublishWebCopy();
@@ -99,6 +100,7 @@ private:
   std::optional<TQualificationRules> rules_;
   std::vector<TRowId> former_;              // sorted; rows with addresses at which nobody gets it
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
+  std::vector<TRowId> toMend_;              // that the person has had marked
   TDeletedPeople deleted_;                  // until the history names them
   THistoryNode deletedNode_;                // then
   bool isTextVersionCorrect_ = true;

@@ -177,12 +177,13 @@ void TSendSession::FreeWhoHasNone() {
   if (session_.Campaign.SentCount() != before) emit recipients_.DestFileChanged();
 }
 
-TSendSession::TDestCounts TSendSession::CalcDest() {
+TSendSession::TDestCounts TSendSession::CalcDest(bool ofAllSittings) {
   const TCampaign &campaign = session_.Campaign;
   const TRowlistsAnswer lists = rooms_.CreateRowlists(false);
   const TTestAddresses tests(campaign.Preferences.TestEmails);
   TRecipientWalk walk(campaign.Recipients, tests, false, lists.Lists);
-  return {static_cast<int>(tests.Items().size()), CountDest(walk, campaign.Preferences.MaxCount), lists.Error};
+  const int most = ofAllSittings ? 0 : campaign.Preferences.MaxCount;
+  return {static_cast<int>(tests.Items().size()), CountDest(walk, most), lists.Error};
 }
 
 // The online service

@@ -85,7 +85,7 @@ public:
     int Test = 0, Send = 0;
     std::string Error; // a list of people not to write to can't be read: fewer may be reached
   };
-  TDestCounts CalcDest();
+  TDestCounts CalcDest(bool ofAllSittings = false);
   /// People whom this campaign has left to another one that was canceled since.
   void FreeWhoHasNone();
 

@@ -116,7 +116,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   if (people.empty()) return {};
   std::unordered_set<std::string> all = people; // with their other addresses
   const auto reachAt = [&](const std::string &other, const std::string &reached) {
-    if (people.contains(reached) && !campaign.Reached.Has(other) && !returned.HasPerhaps(reached)) all.insert(other);
+    if (people.contains(reached) && (areMarked || !campaign.Reached.Has(other)) && !returned.HasPerhaps(reached))
+      all.insert(other);
   };
   for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
     const std::string key = KeyOfAddress(address, campaign.Recipients);

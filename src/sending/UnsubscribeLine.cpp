@@ -32,7 +32,9 @@ constexpr std::string_view LineEnd = "</a></p>\r\n";
 std::string HtmlWithLine(const std::string &html, const std::string &words) {
   if (HasLine(html)) return html;
   const std::string line = LineBegin + HtmlToText(words) + std::string(LineEnd);
-  const size_t end = LowerText(html).rfind("</body");
+  const std::string lower = LowerText(html);
+  const size_t end =
+      lower.rfind(lower.find("</body") == lower.npos ? "</html" : "</body"); // a page may have lost the first
   return end == std::string::npos ? html + "\r\n" + line : html.substr(0, end) + line + html.substr(end);
 }
 
@@ -132,7 +134,8 @@ static std::string WithPlaceholder(std::string_view text) {
 
 std::string WordsWithoutLine(const TMessageSnapshot &message) {
   std::string html = WithPlaceholder(message.Html), text = WithPlaceholder(TrimRightChars(message.Text, "\r\n"));
-  if (TrimView(text) == TrimView(EditorHtml2Text(html, true))) text.clear(); // it says the same
+  if (TrimView(WithoutColumns(text)) == TrimView(WithoutColumns(EditorHtml2Text(html, true))))
+    text.clear(); // it says the same
   if (const size_t begin = html.find(LineBegin), end = html.find(LineEnd, begin); end != html.npos)
     html.erase(begin, end + LineEnd.size() - begin);
   if (text.ends_with(UnsubscribePlaceholder)) text.erase(text.rfind('\n') + 1); // npos + 1 is 0

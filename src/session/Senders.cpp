@@ -463,8 +463,10 @@ TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {
 }
 
 std::string UnsubscribeContact(const TCampaignDocument &campaign) {
-  const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin);
+  const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin),
+                    answers = Trim(campaign.Content.HeaderInfos.ReplyToMail);
   if (!named.empty()) return named;
+  if (!campaign.Content.TrackingActive && IsEmail(answers)) return answers; // it comes by mail, as they do
   for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
     if (IsEmail(Trim(address))) return Trim(address);
   return "";

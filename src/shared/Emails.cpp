@@ -393,6 +393,8 @@ std::string CompanyOf(std::string_view address) {
       "shaw.ca",          "sky.com",          "skynet.be",      "sunrise.ch",    "sympatico.ca",
       "t-online.de",      "talktalk.net",     "telefonica.net", "telenet.be",    "terra.es",
       "unitybox.de",      "verizon.net",      "videotron.ca",   "virgilio.it",   "virginmedia.com",
+      "wanadoo.es",       "live.es",          "ya.com",         "euskaltel.net", "mundo-r.com",
+      "telecable.es",     "voila.fr",         "noos.fr",        "cegetel.net",   "nordnet.fr",
       "vodafone.de",      "wanadoo.fr",       "web.de",         "wp.pl",         "ziggo.nl"};
   const std::string domain = EmailDomain(TrimView(address));
   const bool isAnybodys = std::ranges::count(brands, std::string_view(domain).substr(0, domain.find('.'))) ||

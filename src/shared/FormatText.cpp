@@ -165,6 +165,14 @@ std::string AllNamesOf(std::span<const std::string> names) {
   return FirstNamesOf(names, most);
 }
 
+/// With them a stranger's value would turn round the rest of the text.
+static std::string WithoutDirections(std::string text) {
+  if (text.find('\xE2') == text.npos) return text;
+  for (const char *sign : {"\u202A", "\u202B", "\u202C", "\u202D", "\u202E", "\u2066", "\u2067", "\u2068", "\u2069"})
+    text = Replace(text, sign, "");
+  return text;
+}
+
 std::string FormatText(std::string_view format, const TFormatValue *values, size_t count) {
   std::string result;
   size_t used = 0;
@@ -194,7 +202,7 @@ std::string FormatText(std::string_view format, const TFormatValue *values, size
       result += value.kind_ == TFormatValue::Integer                ? IntegerText(*place, value.integer_)
                 : value.kind_ == TFormatValue::Real                 ? RealText(*place, value.real_)
                 : IsNamePlace(before, format.substr(place->length)) ? ShownName(value.text_)
-                                                                    : value.text_;
+                                                                    : WithoutDirections(value.text_);
     }
     ++used;
     format.remove_prefix(place->length);

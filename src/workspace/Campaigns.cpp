@@ -948,7 +948,7 @@ void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
 
 /// The program ended while the open campaign was being sent. True when it sends again.
 static bool AskAboutRest(TWorkspace &workspace, const TPlannedSend &begun, const std::function<void()> &onBegin) {
-  const int left = workspace.Sending.CalcDest().Send;
+  const int left = workspace.Sending.CalcDest(true).Send;
   bool sends = false;
   if (left) {
     const TAct act = AskAct(workspace.Ask, {.text = LocFormat("qsSendStoppedByEnd", workspace.Campaign.Name(), left),

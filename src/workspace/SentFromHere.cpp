@@ -156,7 +156,9 @@ void TakeBackMessage(const std::string &campaignFolder, const std::string &ownDa
     if (!settings.ReadString("Tracking", known).empty()) return;
   if (settings.ReadInteger("Tracking", "Letter") != 0) return; // a person has given the message up
   std::vector<std::string> letters = NotesOf(campaignFolder, campaignFolder, ownData);
-  std::erase_if(letters, [](const std::string &letter) { return letter.empty() || letter.find(':') != letter.npos; });
+  std::erase_if(letters, [](const std::string &letter) { // none was followed
+    return letter.empty() || letter == "-" || letter.find(':') != letter.npos;
+  });
   if (letters.empty() || GoneOf(campaignFolder, campaignFolder, ownData).Notes > 0) return;
   if (MessagesOfOthers(FolderAbove(campaignFolder), campaignFolder).contains(letters.back())) return; // it is a copy
   const TLinkCounters links(TIni::FromFile(campaignFolder + CampaignFile::Included));

@@ -471,9 +471,10 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
   THashFile sentTo;
   sentTo.InsertStr("emil@c.example");
   sentTo.SaveToFile(disk / "hfeml1.dat");
-  WriteFile(disk / "mails/1.eml", "From: emil@home.example\r\nTo: office@agency.example\r\nIn-Reply-To: " +
-                                      MessageIdFor("emil@c.example", HostOfSender("bakery@gmx.net")) +
-                                      "Subject: Re: News\r\n\r\nPlease unsubscribe me.\r\n");
+  WriteFile(disk / "mails/1.eml",
+            "From: emil@home.example\r\nTo: office@agency.example\r\nIn-Reply-To: " +
+                MessageIdFor("emil@c.example", HostOfSender("bakery@gmx.net")) +
+                "Subject: Re: News\r\n\r\nTwelve candles, please.\r\n"); // nobody knows all words for a no
   Run({.ApplicationData = disk / "", .CampaignsFolder = disk / "campaigns/", .MessageFolder = disk / "mails/"});
   TUnsettledPeople asked = LoadUnsettled(disk / "lists/");
   std::erase_if(asked, [](const TUnsettledPerson &person) { return person.Who != "emil@c.example"; });

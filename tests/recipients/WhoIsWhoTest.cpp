@@ -381,16 +381,29 @@ TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
             0);
   campaign.Reached.RazSent(List(), true);
   for (int i = 0; i < 2; ++i) ask.Answer(Modal::Yes); // who has the campaign keeps it
-  ASSERT_GT(recipients.SrcSelectText(File("june.csv", header + others +
-                                                          "Roy;Anna;roy@new.example;0698765432;13001;04/05/1975\n"
-                                                          "Blanc;Marie;marie@new.example;0655555555;31000;06/07/1981\n"
-                                                          "Leroux;Zoé;leroux@new.example;0644444444;35000;05/06/1992\n"
-                                                          "Roy;Paul;paul@new.example;0677777777;69002;08/09/1990\n")),
-            0);
+  ASSERT_GT(
+      recipients.SrcSelectText(File("june.csv", header + others +
+                                                    "Roy;Anna;roy@new.example;0698765432;13001;04/05/1975\n"
+                                                    "Blanc;Marie;marie@new.example;0655555555;31000;06/07/1981\n"
+                                                    "Leroux;Zoé;leroux@new.example;+33 6 44 44 44 44;35000;05/06/1992\n"
+                                                    "Roy;Paul;paul@new.example;0677777777;69002;08/09/1990\n")),
+      0);
   EXPECT_THAT(ask.Asked, Contains(testing::AllOf(HasSubstr("roy@new.example (roy@x.example)"),
                                                  HasSubstr("leroux@new.example (petit@x.example)"), // she has married
                                                  HasSubstr("marie@new.example (marie@x.example)"))));
   EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("paul@new.example ("))));
+}
+
+TEST_F(WhoIsWho, WhoMarriesIsKnownAlsoByAWholeNameInOneColumn) {
+  Open("Email\r\n");
+  const std::string header = "Nombre;Correo;Teléfono\n", other = "Luis Gil Pons;l@x.example;600555666\n";
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", header + other + "Elena Prats Vila;e@x.example;603 111 000\n")),
+            2);
+  campaign.Reached.RazSent(List(), true);
+  for (int i = 0; i < 2; ++i) ask.Answer(Modal::Yes); // who has the campaign keeps it
+  ASSERT_EQ(recipients.SrcSelectText(File("june.csv", header + other + "Elena de Gómez;elena@x.example;603111000\n")),
+            2);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("elena@x.example (e@x.example)")));
 }
 
 TEST_F(WhoIsWho, WhoIsPastedWithAnotherAddressIsAskedAboutToo) {

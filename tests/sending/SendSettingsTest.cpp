@@ -333,6 +333,7 @@ TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
   session.Campaign.Content.Change([](TMessageRecords &message) {
     message.TrackingActive = false;
     message.HeaderInfos.FromMail = "me@shop.example";
+    message.HeaderInfos.ReplyToMail = ""; // else they write there
   });
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
   for (const auto &[login, isUnheard] :
@@ -341,6 +342,9 @@ TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
     EXPECT_EQ(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"), isUnheard) << login;
   }
   EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%UNHEARD%"), "");
+  WriteFile(session.Folders.ApplicationData() + MailboxesFile,
+            "\n<NickName>answers@agency.example</NickName>\n<UserName>answers</UserName>\n");
+  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
 }
 
 TEST_F(Checklist, NamesPeopleWhoseValuesSpoilTheMessage) {

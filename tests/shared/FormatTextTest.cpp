@@ -16,6 +16,7 @@ TEST(FormatText, FillsPlacesInOrder) {
   EXPECT_EQ(Filled("%.4d%.2d / %.1f / %3d / %x", 2024, 7, 1.25, 5, 255), "202407 / 1.2 /   5 / ff");
   EXPECT_EQ(Filled("%d and %s", "text", 7), "text and 7") << "a translation may use the other letter";
   EXPECT_EQ(Filled("%d %.1f", 2.6, 2), "3 2.0");
+  EXPECT_EQ(Filled("%s is wrong", "a@x.example\u202Egnp"), "a@x.examplegnp is wrong") << "nothing turns round";
 }
 
 TEST(FormatText, GroupsTheDigitsOfCountsAlone) {

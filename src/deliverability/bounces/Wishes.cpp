@@ -125,7 +125,8 @@ const TRegExpr NoMoreWords[] = {
              "(me|nous) (retirer|supprimer|enlever|rayer)|de (la|votre|vos) listes?|"
              "(m'|nous )oppose|rgpd|prospection|retir[^.]* consentement|(supprim|effac)[^.]* mes [^.]*données"),
     TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
-             "no (me )?(env(í|i)(e|é)|mand(e|é)|escrib(a|á))|(dejad|dejen?|dejara(i)?s|parad|paren|basta)[ .!]|no "
+             "no (me |nos |les? )?(vuelv[a-zé]* a )?(env(í|i)|mand|escrib|remit)[a-záéíó]+|más "
+             "publicidad|(dejad|dejen?|dejara(i)?s|parad|paren|basta)[ .!]|no "
              "quiero más|"
              "s(á|a)(came|quenme|queme)|cancelar (la |mi )?suscripción|no (volver a )?escribirme|no más "
              "(correo|mensaje|mail|e-?mail)|no me interesa|"

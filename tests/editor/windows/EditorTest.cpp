@@ -273,6 +273,11 @@ TEST_F(TEditorTest, AClickBelowADesignWritesBelowIt) {
     EXPECT_THAT(Edited(), testing::AllOf(testing::StartsWith(design), testing::HasSubstr(expected)));
     editor.Undo();
   }
+  Show("<html><body><div><table><tr><td>shop</td></tr></table></div></body>\n</html>\n");
+  QTest::mouseClick(editor.focusProxy(), Qt::LeftButton, {}, {30, 300});
+  Type("below");
+  const std::string page = Edited();
+  EXPECT_LT(page.find("below"), page.find("</body>")) << page;
 }
 
 TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {

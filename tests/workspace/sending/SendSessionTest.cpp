@@ -1704,6 +1704,25 @@ TEST_F(SendSession, AValueThatIsTooLongIsToldWithItsColumnAndTheLimit) {
   ask.Answer(Modal::No);
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("more than 256 characters (column: Name)")));
+
+  const int email = list().GetFieldByContent(ContentKind::Email);
+  workspace->Recipients.InsertLines(-1, {Address(0), {email}}); // which the checks take out, and put back
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(list().GetCount(), 3);
+  EXPECT_TRUE(list().Get(1).GetFlag(RowFlag::Marked)) << "he is to be found";
+  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 1);
+}
+
+/// Next month's spreadsheet calls it otherwise, and the new text was forgotten.
+TEST_F(SendSession, AnotherColumnMakesNoOtherMessage) {
+  campaign().Content.SetSource("<p>Hello {Name}</p>");
+  const std::string named = DigestOfMessage(*workspace);
+  campaign().Content.SetSource("<p>Hello {First_name}</p>");
+  EXPECT_EQ(DigestOfMessage(*workspace), named);
+  campaign().Content.SetSource("<p>Hello again {First_name}</p>");
+  EXPECT_NE(DigestOfMessage(*workspace), named);
 }
 
 TEST_F(SendSession, AsManyTrackedLinksAsAllowed) {

@@ -284,6 +284,8 @@
   // By keyboard nobody would leave a table that ends the message.
   editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(document.body, null);
   function beginLine(holder, next) {
+    // The parser puts the blanks behind "</body>" there, too: the line comes before them.
+    if (!next) for (let last = holder.lastChild; last?.nodeType === 3 && !last.data.trim(); last = last.previousSibling) next = last;
     // As the text above on the same colour: that of a button would be white on white. Lines of the letter come first, since a
     // table from a spreadsheet has a font of its own.
     const section = sectionOf(holder), room = holder.closest('td,th,body'), above = document.createRange();
