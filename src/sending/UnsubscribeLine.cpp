@@ -1,5 +1,6 @@
 #include "sending/UnsubscribeLine.h"
 #include "message/LinkPlaces.h"
+#include "message/MergeFields.h"
 #include "message/TextOfHtml.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"

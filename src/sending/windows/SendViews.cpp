@@ -79,6 +79,11 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   const auto refresh = [this] {
     if (!isTaking_) PostOnce(this, "UpdateSendPage", [this] { UpdateSendPage(); });
   };
+  // A page that comes back after its process has ended shows a test, whatever was chosen: "Send the test" would go to everybody.
+  for (TIE4WebBrowser *page : {Sendwb, Sendwb2})
+    connect(page, &TIE4WebBrowser::OnDocumentComplete, this, [this](bool loaded) {
+      if (loaded) UpdateSendPage();
+    });
   connect(&workspace.Campaign, &TCampaign::Opened, this, refresh);
   connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, refresh);
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this, refresh](unsigned changes) {

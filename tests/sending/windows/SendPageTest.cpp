@@ -111,6 +111,17 @@ protected:
   std::optional<TSendPage> page;
 };
 
+/// Its process may end, and "Try again" brings the page as it was made.
+TEST_F(SendPage, APageThatComesBackShowsWhatItsButtonDoes) {
+  MakeList(2);
+  Click("Sendwb2", "RadioSend");
+  ASSERT_TRUE(WaitUntil([&] { return Property("Sendwb2", "RadioSend", "checked") == "true"; }));
+  Eval("Sendwb2", "window.isFormer = true");
+  page->findChild<TIE4WebBrowser *>("Sendwb2")->reload();
+  ASSERT_TRUE(WaitUntil([&] { return Eval("Sendwb2", "String(window.isFormer)") == "undefined"; }, 10000));
+  EXPECT_TRUE(WaitUntil([&] { return Property("Sendwb2", "RadioSend", "checked") == "true"; }, 10000));
+}
+
 TEST_F(SendPage, SignaturesAreMadeAndChangedWhereTheyAreChosen) {
   const auto choose = [&](const char *id) {
     Eval("Sendwb", "{ const e = document.getElementById('ComboIncludeSignature'); e.value = '" + std::string(id) +
