@@ -81,8 +81,8 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   };
   // A page that comes back after its process has ended shows a test, whatever was chosen: "Send the test" would go to everybody.
   for (TIE4WebBrowser *page : {Sendwb, Sendwb2})
-    connect(page, &TIE4WebBrowser::OnDocumentComplete, this, [this](bool loaded) {
-      if (loaded) UpdateSendPage();
+    connect(page, &TIE4WebBrowser::OnDocumentComplete, this, [this, page](bool loaded) {
+      if (awaited_.erase(page) == 0 && loaded) UpdateSendPage();
     });
   connect(&workspace.Campaign, &TCampaign::Opened, this, refresh);
   connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, refresh);
@@ -103,6 +103,7 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
 }
 
 void TSendViews::Load() {
+  awaited_ = {Sendwb, Sendwb2}; // they get what follows; somebody may have clicked by the time they are there
   Sendwb->Navigate2("SendPage.html");
   Sendwb2->Navigate2("SendPage2.html");
   UpdateSendPage();

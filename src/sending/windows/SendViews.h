@@ -42,6 +42,7 @@ private:
   TSendSettings settings_;
   TSendCommands commands_;
   SendKind kind_ = SendKind::Test;
-  bool isTaking_ = false; // a change that comes from a page needn't go back
+  std::set<const TIE4WebBrowser *> awaited_; // pages that are loaded by the program
+  bool isTaking_ = false;                    // a change that comes from a page needn't go back
   TLanguageObserver language_;
 };
