@@ -4,6 +4,7 @@
 #include "sending/windows/SendCommands.h"
 #include "shared/Loc.h"
 #include "ui/web/IE4WebBrowser.h"
+#include <set>
 
 class TSendViews : public QObject {
   Q_OBJECT
