@@ -359,6 +359,8 @@ void TReachedPeople::TakeOver(TDataList &list, const TReachedPeople &before, con
     for (const std::string &who : barred ? *barred : TKeys())
       if (before.IsBarred(who) != theirs.IsBarred(who)) SetBarred(who, theirs.IsBarred(who));
   }
+  for (const std::string &who : before.successors_) // somebody has freed the address, and he may have the message since
+    if (!theirs.successors_.contains(who)) successors_.erase(who);
   successors_.insert(theirs.successors_.begin(), theirs.successors_.end());
   ShowIn(list);
 }

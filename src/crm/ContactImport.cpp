@@ -270,8 +270,7 @@ bool TContactRows::HaveNoWordInCommon() const {
   const std::string first = FromCrm(contact_[ContactField::FirstName]),
                     last = FromCrm(contact_[ContactField::LastName]), knownFirst = FromCrm(read_.Text(1)),
                     knownLast = FromCrm(read_.Text(0));
-  const std::vector<std::string> now = NameWords({first, last}), known = NameWords({knownFirst, knownLast});
-  return std::ranges::none_of(now, [&](const std::string &word) { return std::ranges::binary_search(known, word); });
+  return !HaveWordInCommon(NameWords({first, last}), NameWords({knownFirst, knownLast}));
 }
 
 /// Binds what the contact has afterwards. An empty value leaves the known one, as does one that can't be read, which is

@@ -19,6 +19,7 @@
 #include "routing/RoutingServer.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
+#include "shared/EachAtOnce.h"
 #include "shared/Emails.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
@@ -30,6 +31,7 @@
 #include <functional>
 #include <future>
 #include <map>
+#include <mutex>
 #include <set>
 #include <span>
 #include <utility>
@@ -49,13 +51,6 @@ struct TLeaving {
   std::vector<TPerson> Certain;
   std::vector<TPerson> Doubtful; // who perhaps wants it, or of whom somebody else says so
 };
-
-/// An address of the company that has sent a message; empty where its id says nothing of that.
-std::string SenderOfMessage(const std::string &host) {
-  const std::string sender = SenderBehind(host);
-  const bool isAnybodys = CompanyOf(sender).starts_with("answers@");
-  return IsEmail(sender) && !isAnybodys ? sender : "";
-}
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
 /// the same mail, isn't named again.
@@ -257,7 +252,7 @@ private:
     for (size_t i = 0; i < std::min(mail.MessageIds.size(), mail.MessageHosts.size()); ++i)
       ids.emplace_back(mail.MessageIds[i], mail.MessageHosts[i]);
     for (const auto &[id, host] : ids) {
-      const std::string sender = SenderOfMessage(host);
+      const std::string sender = SenderBehind(host);
       const auto isTo = [&, &id = id](const std::string &person) {
         return !person.empty() && IsProven(id, companyKeys_, lowercaseStringToMd5(person));
       };
@@ -386,16 +381,27 @@ void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &
   const std::vector<std::string> companyKeys = CompanyKeys(request.BlacklistsFolder);
   std::vector<std::string> readers(people.size());
   std::vector<bool> areKnown(people.size()); // writers to whom messages went
-  AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
-    const std::string key = lowercaseStringToMd5(TrimView(address));
-    for (size_t i = 0; i < people.size(); ++i)
-      if (EqualNoCase(people[i].Person.Who, TrimView(address))) areKnown[i] = true;
-      else if (readers[i].empty())
-        for (size_t id = 0; id < people[i].Quoted.size(); ++id)
-          if (IsProven(people[i].Quoted[id], companyKeys, key)) {
-            readers[i] = TrimView(address);
-            if (id < people[i].Hosts.size()) people[i].Answers = SenderOfMessage(people[i].Hosts[id]);
-          }
+  std::vector<std::string> addresses;
+  AddressesOfWorkstation(request.ApplicationData)(
+      [&](std::string_view address) { addresses.emplace_back(TrimView(address)); });
+  std::mutex found;
+  EachPart(addresses.size(), [&](size_t, size_t first, size_t end) { // a million, for each of the mails
+    for (size_t at = first; at < end; ++at) {
+      const std::string &address = addresses[at], key = lowercaseStringToMd5(address);
+      for (size_t i = 0; i < people.size(); ++i) {
+        const std::vector<std::string> &quoted = people[i].Quoted;
+        const bool isHe = EqualNoCase(people[i].Person.Who, address);
+        const auto id = isHe ? quoted.end() : std::ranges::find_if(quoted, [&](const std::string &each) {
+          return IsProven(each, companyKeys, key);
+        });
+        if (!isHe && id == quoted.end()) continue;
+        const std::lock_guard lock(found);
+        if (isHe) areKnown[i] = true;
+        else readers[i] = address;
+        if (const auto host = static_cast<size_t>(id - quoted.begin()); !isHe && host < people[i].Hosts.size())
+          people[i].Answers = SenderBehind(people[i].Hosts[host]);
+      }
+    }
   });
   std::vector<TLeaving::TPerson> named;
   for (size_t i = 0; i < people.size(); ++i) {

@@ -93,8 +93,7 @@ void TMessageExport::HtmlToTemplates() {
   TPageFiles page = ExportedPage(session_.Campaign.Content, Files);
   page.Html =
       WithMailsToUnsubscribe(page.Html, [&](const std::string &link) { // the next campaign may be another company's
-        const bool isSenders = EqualNoCase(AddressOfMail(link), UnsubscribeContact(session_.Campaign));
-        return isSenders ? std::string(UnsubscribePlaceholder) : link;
+        return IsToSender(session_.Campaign, AddressOfMail(link)) ? std::string(UnsubscribePlaceholder) : link;
       });
   const std::string place = FindWhateverCase(templates + name), called = FileNameOf(place);
   const bool isWritten = Write(place, [&] {

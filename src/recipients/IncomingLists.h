@@ -65,7 +65,7 @@ signals:
 protected:
   /// Rows that were pasted may be of people who have the campaign at another address. False when the person doesn't say.
   bool SettleAdded(const TDataList &before, const std::vector<TRow> &added);
-  /// The same without a word: who gets nothing because of it, for people; empty without any.
+  /// Refresh without a word: who gets nothing because of it, for people; empty without any.
   std::string Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {});
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});

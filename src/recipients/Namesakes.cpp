@@ -304,9 +304,7 @@ std::vector<std::string> NamesOfRow(const TRow &row) {
 
 bool HaveOtherNames(const TRow &one, const TRow &other) {
   const std::vector<std::string> names = NamesOfRow(one), others = NamesOfRow(other);
-  std::vector<std::string> common;
-  std::ranges::set_intersection(names, others, std::back_inserter(common));
-  return !names.empty() && !others.empty() && common.empty();
+  return !names.empty() && !others.empty() && !HaveWordInCommon(names, others);
 }
 
 bool MayBeOthers(const TRow &one, const TRow &other) {

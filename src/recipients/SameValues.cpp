@@ -93,6 +93,10 @@ std::vector<std::string> NameWords(const std::vector<std::string_view> &names) {
   return words;
 }
 
+bool HaveWordInCommon(const std::vector<std::string> &names, const std::vector<std::string> &others) {
+  return std::ranges::any_of(names, [&](const std::string &name) { return std::ranges::binary_search(others, name); });
+}
+
 std::vector<std::string> FirstNames(const TRow &row, const std::vector<std::string> &all) {
   const int first = row.Table().GetFieldByContent(ContentKind::FirstName),
             last = row.Table().GetFieldByContent(ContentKind::LastName);

@@ -10,7 +10,6 @@
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "sending/WaitingSessions.h"
-#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"

@@ -8,6 +8,7 @@
 #include "routing/RoutingSessions.h"
 #include "sending/SendDialogs.h"
 #include "sending/ToldAgain.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include <QObject>
 #include <QTimer>
@@ -35,14 +36,13 @@ private:
     std::string Session = {};
     std::vector<std::string> Addresses = {};
   };
-  using TOthersOf = std::function<std::function<bool(const std::string &to)>(const std::string &sender)>;
   struct TLook {
     std::string Campaign = {}; // folder of the open one
     std::string CampaignsFolder = {};
     std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
     std::string Seen = {};                // how they were when all was told
     std::function<void()> Renew = {};     // those that come from databases
-    TOthersOf IsOfAnother = {};           // whose answers say nothing to a sender
+    TSenders::TOthersOf IsOfAnother = {}; // whose answers say nothing to a sender
     std::set<std::string> Planned = {};   // folders of campaigns whose people may have left their database meanwhile
     bool IsComplete = true;
     /// Also whether sessions are over that are still to come: people cancel them in the browser, and a platform that is restored
@@ -85,7 +85,7 @@ private:
   TRoutingSessions &routing_;
   TSendRooms &rooms_;
   const std::chrono::milliseconds &interval_;
-  TOthersOf isOfAnother_;
+  TSenders::TOthersOf isOfAnother_;
   QTimer timer_;
   TJobHandle finding_, looking_, asking_, service_;
   TAccountAnswer account_;      // as it has told last, to nobody else: a send must find its own answer in the session

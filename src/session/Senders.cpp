@@ -300,7 +300,7 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
   return owner;
 }
 
-std::function<TSenders::TIsOfAnother(const std::string &sender)> TSenders::OthersOf() const {
+TSenders::TOthersOf TSenders::OthersOf() const {
   std::set<std::string> companies;
   for (const std::string &key : session_.Settings.Names(allSenders)) companies.insert(CompanyOf(HTTPDecode(key)));
   return [companies, blacklists = session_.Folders.Blacklists](const std::string &sender) -> TIsOfAnother {
@@ -402,12 +402,13 @@ void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
   });
 }
 
-std::string WithOwnMails(const TSession &session, std::string text, const std::string &contact) {
+std::string WithOwnMails(const TSession &session, std::string text, const TCampaignDocument &campaign) {
+  const std::string contact = UnsubscribeContact(campaign);
   if (!IsEmail(contact)) return text;
   return WithMailsToUnsubscribe(std::move(text), [&](const std::string &link) {
     const std::string address = AddressOfMail(link);
     const bool isOthers = !AreOfOneCompany(address, contact) && TSenders(session).Find(address);
-    return isOthers ? MailToUnsubscribe(contact) : link;
+    return isOthers || IsToSender(campaign, address) ? MailToUnsubscribe(contact) : link;
   });
 }
 
@@ -460,6 +461,11 @@ TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {
   const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
   if (TrimView(server.Sender).empty() && IsEmail(from)) server.Sender = from;
   return server;
+}
+
+bool IsToSender(const TCampaignDocument &campaign, std::string_view address) {
+  return EqualNoCase(address, TrimView(campaign.Content.HeaderInfos.FromMail)) ||
+         EqualNoCase(address, UnsubscribeContact(campaign));
 }
 
 std::string UnsubscribeContact(const TCampaignDocument &campaign) {

@@ -66,7 +66,8 @@ public:
   using TIsOfAnother = std::function<bool(const std::string &to)>;
   TIsOfAnother IsOfAnother(const std::string &sender) const;
   /// The same for several senders, from any thread.
-  std::function<TIsOfAnother(const std::string &sender)> OthersOf() const;
+  using TOthersOf = std::function<TIsOfAnother(const std::string &sender)>;
+  TOthersOf OthersOf() const;
 
   // Another sender who was the last to use something, which this one has never done; empty without one.
   std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;
@@ -97,8 +98,8 @@ private:
 };
 
 /// The design of a message may come from another company's campaign, with the links by which its people unsubscribe by mail: they
-/// go to `contact` when that company sends from here, too.
-std::string WithOwnMails(const TSession &session, std::string text, const std::string &contact);
+/// go to this campaign's contact when that company sends from here, too, and so do those to its own sender.
+std::string WithOwnMails(const TSession &session, std::string text, const TCampaignDocument &campaign);
 /// The same when the campaign's message has just been taken over from one of `sender`.
 void TakeMailsOf(TCampaign &campaign, const std::string &sender);
 
@@ -114,5 +115,8 @@ void FollowSender(TSession &session, const std::string &former);
 
 /// No mail server takes a message without a sender: it is the one whom recipients see.
 TSmtpSetup MailServerOf(const TCampaignDocument &campaign);
-/// To whom people write whose request the service can't read: to the sender, when nobody else is named.
+/// To whom people write whose request the service can't read: to the sender, when nobody else is named, and where answers go when
+/// the message isn't followed.
 std::string UnsubscribeContact(const TCampaignDocument &campaign);
+/// Or to the sender himself, as links say that were made before.
+bool IsToSender(const TCampaignDocument &campaign, std::string_view address);

@@ -46,8 +46,7 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
                             campaign.Folder + CampaignFolder::TextsForSome};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking = TrackingInfos(campaign);
-  for (std::string *text : {&snapshot.Html, &snapshot.Text})
-    *text = WithOwnMails(*this, std::move(*text), snapshot.Tracking.UsbAdmin);
+  for (std::string *text : {&snapshot.Html, &snapshot.Text}) *text = WithOwnMails(*this, std::move(*text), campaign);
   snapshot.NewContentIds = Options.NewCidEmbeded;
   snapshot.EncodeLinkValues = Options.substlnkEncparams;
   snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;

@@ -58,7 +58,8 @@ std::string SenderBehind(std::string_view host) {
     if (std::string address = std::string(host.substr(0, at)) + "@" + std::string(host.substr(at + atMark.size()));
         IsOfPerson(address))
       return address;
-  return "answers@" + std::string(host);
+  const std::string any = "answers@" + std::string(host);
+  return IsEmail(any) && !IsOfPerson(any) ? any : "";
 }
 
 bool IsProven(std::string_view quotedId, const std::vector<std::string> &companyKeys, std::string_view recipient) {

@@ -19,7 +19,7 @@ bool IsProven(std::string_view quotedId, const std::vector<std::string> &company
 /// Behind the "@" an id tells who has sent the message: "shop.example", or "bakery.at.gmx.net" for bakery@gmx.net, since anybody has a
 /// mailbox there.
 std::string HostOfSender(std::string_view address);
-/// An address of that company.
+/// An address of that company; empty when the host names none.
 std::string SenderBehind(std::string_view host);
 /// The host behind a quoted id, where it stands in the text.
 std::string HostBehind(std::string_view quotedId, std::string_view text);

@@ -100,8 +100,15 @@ TEST_F(Senders, GetTheMailsThatUnsubscribeFromADesignOfAnotherCompany) {
   session.Campaign.ChangePreferences(
       [](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeAdmin.clear(); });
   session.Campaign.Content.SetText(MailToUnsubscribe("info@shoes.example") + own);
-  EXPECT_EQ(session.Snapshot(session.Campaign, BuildPurpose::Send, SendMode::Direct).Text,
-            MailToUnsubscribe("info@scarfs.example") + own);
+  const auto sent = [&] { return session.Snapshot(session.Campaign, BuildPurpose::Send, SendMode::Direct).Text; };
+  EXPECT_EQ(sent(), MailToUnsubscribe("info@scarfs.example") + own);
+
+  session.Campaign.Content.SetText(MailToUnsubscribe("info@scarfs.example") + own);
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = false;
+    message.HeaderInfos.ReplyToMail = "answers@scarfs.example";
+  });
+  EXPECT_EQ(sent(), MailToUnsubscribe("answers@scarfs.example") + own) << "one mailbox gets both";
 }
 
 TEST_F(Senders, BringWhatTheyWereLastSentWith) {

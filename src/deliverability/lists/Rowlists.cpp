@@ -89,9 +89,11 @@ static std::vector<std::string> AddUnsettled(TRowlists &lists, const std::string
 }
 
 /// The other addresses of whoever says no while nobody can be asked about them. The next send of a person asks.
-static void AddOtherAddresses(TRowlists &lists, const std::string &folder, const std::vector<std::string> &saidNo) {
+static void AddOtherAddresses(TRowlists &lists, const std::string &folder, const std::vector<std::string> &blacklists,
+                              std::vector<std::string> saidNo) {
   const std::optional<std::string> stored = ReadFileIfExists(folder + BesideLists::Seen);
-  if (!stored || saidNo.empty()) return;
+  if (!stored) return;
+  std::ranges::move(BlockedAddresses(folder, blacklists), std::back_inserter(saidNo));
   std::unordered_set<uint64_t> addresses;
   for (const std::string &who : saidNo) addresses.insert(SeenAddress(who));
   TSeenAddresses::TPairs different;
@@ -127,11 +129,8 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
   }
   try {
     if (doubtful == Doubtful::Wait) FindBlockedBefore(blacklistsFolder, blacklists);
-    std::vector<std::string> saidNo = AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful, isOfAnother);
-    if (doubtful == Doubtful::Wait) {
-      std::ranges::move(BlockedAddresses(blacklistsFolder, blacklists), std::back_inserter(saidNo));
-      AddOtherAddresses(*lists, blacklistsFolder, saidNo);
-    }
+    const std::vector<std::string> saidNo = AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful, isOfAnother);
+    if (doubtful == Doubtful::Wait) AddOtherAddresses(*lists, blacklistsFolder, blacklists, saidNo);
   } catch (const ETovarelle &error) {
     AddName(unreadable, "Unsubscribed", error.what());
   }

@@ -1,9 +1,9 @@
-// Who has several addresses, as far as the lists of all campaigns tell: a newsletter that is begun anew doesn't know the lists of the
-// last one, and whoever has said no there would get it at his other address.
+// Who has several addresses, as far as the lists of all campaigns tell: a newsletter that is begun anew doesn't know the lists
+// of the last one, and whoever has said no there would get it at his other address.
 //
-// "Seen.dat" of the blacklists folder knows people by their names, and by these or the first name and one thing more, such as a
-// customer number, a birthday or a town, and with them their addresses. There are only digests in it. See deliverability/SeenPeople.h for how it is
-// filled.
+// "Seen.dat" of the blacklists folder knows people by their names, by these and one thing more, such as a birthday or a town,
+// and by one name with a customer number or a telephone, which stay when somebody marries; and with them their addresses. There
+// are only digests in it. MeetPeople (deliverability/SeenPeople.h) fills it from the list of each send.
 #pragma once
 #include <cstdint>
 #include <set>
