@@ -29,6 +29,35 @@ std::string RemarkAbout(const TUnsettledPerson &person) {
   return person.Reader.empty() ? Loc("qsWishesUnproven") : LocFormat("qsWishesReader", person.Reader);
 }
 
+/// By mail, the addresses of the people whose whole name stands in its words. A name that many have tells nobody.
+std::map<std::string, std::set<std::string>> SignersIn(const TDataList &list,
+                                                       const std::map<std::string, std::string> &mails) {
+  std::map<std::string, std::vector<std::string>> said;
+  std::vector<std::string> all;
+  for (const auto &[id, text] : mails) {
+    std::string words = text;
+    for (char &sign : words)
+      if (std::string_view(".,;:!?()\"").find(sign) != std::string_view::npos) sign = ' ';
+    said[id] = NameWords({words});
+    std::ranges::copy(said[id], std::back_inserter(all));
+  }
+  std::ranges::sort(all);
+  all.erase(std::ranges::unique(all).begin(), all.end());
+  const auto stands = [](const TRow &row, const std::vector<std::string> &words) {
+    const std::vector<std::string> names = NamesOfRow(row);
+    return names.size() > 1 && std::ranges::includes(words, names);
+  };
+  const std::vector<TRow> perhaps = RowsWhere(list.Rows(), [&](const TRow &row) { return stands(row, all); });
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::map<std::string, std::set<std::string>> signers;
+  for (const auto &[id, words] : said)
+    for (const TRow &row : perhaps)
+      if (const std::string address = Trim(row.GetField(email)); IsEmail(address) && stands(row, words))
+        signers[id].insert(address);
+  std::erase_if(signers, [](const auto &mail) { return mail.second.size() > 2; }); // "Anne Martin"
+  return signers;
+}
+
 } // namespace
 
 TOpenQuestions::TOpenQuestions(TSession &session, const TBlacklistPool &pool,
@@ -115,34 +144,14 @@ void TOpenQuestions::NameSigners() {
       mails[person.Message].push_back(person);
   std::erase_if(mails, [&](const auto &mail) { return known.contains(mail.first); });
   if (mails.empty()) return;
+  std::map<std::string, std::string> words;
+  for (const auto &[id, people] : mails) words[id] = people.front().Words;
   TEntrySet blocked;
   for (const std::string &address : BlockedAddresses(folder_, pool_.Selection())) blocked.Add(address);
-  const TDataList &list = session_.Campaign.Recipients;
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  std::map<std::string, std::vector<std::string>> said; // words
-  std::vector<std::string> all;
-  for (const auto &[id, people] : mails) {
-    std::string words = people.front().Words;
-    for (char &sign : words)
-      if (std::string_view(".,;:!?()\"").find(sign) != std::string_view::npos) sign = ' ';
-    said[id] = NameWords({words});
-    std::ranges::copy(said[id], std::back_inserter(all));
-  }
-  std::ranges::sort(all);
-  all.erase(std::ranges::unique(all).begin(), all.end());
-  const auto stands = [](const TRow &row, const std::vector<std::string> &words) {
-    const std::vector<std::string> names = NamesOfRow(row);
-    return names.size() > 1 && std::ranges::includes(words, names);
-  };
-  const std::vector<TRow> perhaps = RowsWhere(list.Rows(), [&](const TRow &row) { return stands(row, all); });
-  std::map<std::string, std::set<std::string>> signers;
-  for (const auto &[id, words] : said)
-    for (const TRow &row : perhaps)
-      if (const std::string address = Trim(row.GetField(email));
-          IsEmail(address) && !blocked.Has(address) && stands(row, words))
-        signers[id].insert(address);
-  std::erase_if(signers, [](const auto &mail) { return mail.second.size() > 2; }); // "Anne Martin" may be many people
-  if (signers.empty()) return;
+  auto signers = SignersIn(session_.Campaign.Recipients, words);
+  for (auto &[id, addresses] : signers)
+    std::erase_if(addresses, [&](const std::string &address) { return blocked.Has(address); });
+  if (std::ranges::all_of(signers, [](const auto &mail) { return mail.second.empty(); })) return;
   ChangeUnsettled(folder_, [&](TUnsettledPeople &unsettled) {
     for (const auto &[id, addresses] : signers)
       for (TUnsettledPerson person : mails.at(id))

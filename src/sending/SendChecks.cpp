@@ -71,6 +71,7 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
   former_.clear();
   beforeCleaning_.reset();
   toMend_.clear();
+  showsToMend_ = false;
   deletedNode_ = {};
   if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
   if (!RoutingAdvice()) return End(false);
@@ -221,7 +222,7 @@ void TSendChecks::OfferToPutBack() {
   });
   campaign.SetDirty(true);
   emit recipients_.DestFileChanged();
-  if (!toMend_.empty()) dialogs_->ShowMarkedRecipients();
+  if (showsToMend_) dialogs_->ShowMarkedRecipients();
 }
 
 // What must be right before anybody gets the message. Each step tells what is wrong.
@@ -594,12 +595,12 @@ void TSendChecks::Mark(const std::vector<TRowId> &rows) {
 /// The send ends here: the person mends these rows. Always false.
 bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion) {
   if (rows.empty() || !ConfirmAct(session_.Ask, question, "qsMarkThem")) return false;
-  Mark(rows);
+  Mark(toMend_ = rows); // once more when the list with the deleted rows comes back, as it was
   dialogs_->ShowPlace(SendPlace::Recipients);
-  if (AskAct(session_.Ask, {.text = Loc(indexQuestion), .acts = {"qsShowMarkedOnly"}, .leave = "qsShowAllPeople"})) {
-    toMend_ = rows; // the list with the deleted rows may come back, as it was
-    dialogs_->ShowMarkedRecipients();
-  }
+  showsToMend_ =
+      AskAct(session_.Ask, {.text = Loc(indexQuestion), .acts = {"qsShowMarkedOnly"}, .leave = "qsShowAllPeople"})
+          .has_value();
+  if (showsToMend_) dialogs_->ShowMarkedRecipients();
   return false;
 }
 

@@ -101,6 +101,7 @@ private:
   std::vector<TRowId> former_;              // sorted; rows with addresses at which nobody gets it
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
   std::vector<TRowId> toMend_;              // that the person has had marked
+  bool showsToMend_ = false;                // and nobody else
   TDeletedPeople deleted_;                  // until the history names them
   THistoryNode deletedNode_;                // then
   bool isTextVersionCorrect_ = true;
