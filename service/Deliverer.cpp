@@ -97,6 +97,11 @@ void TDeliverer::Wake() {
   changed_.notify_all();
 }
 
+void TDeliverer::LeaveOut(const std::string &id, const std::vector<std::string> &addresses) {
+  const std::lock_guard lock(mutex_);
+  for (const std::string &address : addresses) leftOut_[id].insert(lowercaseStringToMd5(address));
+}
+
 void TDeliverer::Run() {
   const std::stop_token stop = thread_.get_stop_token();
   std::string told; // a line for each try would fill the disk of the journal
@@ -194,13 +199,14 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   pass.hasBegun = session.Stage == SessionStage::Sending;
   TLeftOut leftOut(files.LeftOut());
   pass.client.MayGet = [&](const std::string &address) {
-    return !leftOut.Has(address) && !HasSaidNo(session, address);
+    return !leftOut.Has(address) && !IsLeftOut(session, address) && !HasSaidNo(session, address);
   };
   pass.client.BeforeEnd = [&](const std::vector<TDelivery> &deliveries) {
     if (pass.hasBegun) return;
     pass.isStopped = !store_.Begin(session.Id); // until now it could be taken back
     if (pass.isStopped) throw ESpamError("stopped");
-    if (leftOut.Has(deliveries.front().Address)) throw ESpamError("left out just now");
+    const std::string &address = deliveries.front().Address;
+    if (leftOut.Has(address) || IsLeftOut(session, address)) throw ESpamError("left out just now");
     pass.hasBegun = true;
   };
   struct TInUse { // Interrupt finds the client for as long as it lives
@@ -225,7 +231,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
         store_.TakeUnsubscriptions();
         nextLook = now + secondsBetweenLooks;
       }
-      if (leftOut.Has(line) || HasSaidNo(session, line)) {
+      if (leftOut.Has(line) || IsLeftOut(session, line) || HasSaidNo(session, line)) {
         pass.record.Set(number, Delivery::LeftOut);
         continue;
       }
@@ -256,6 +262,12 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
 }
 
 /// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.
+bool TDeliverer::IsLeftOut(const TSessionRow &session, std::string_view line) {
+  const std::lock_guard lock(mutex_);
+  const auto people = leftOut_.find(session.Id);
+  return people != leftOut_.end() && people->second.contains(lowercaseStringToMd5(line.substr(0, line.find('\t'))));
+}
+
 bool TDeliverer::HasSaidNo(const TSessionRow &session, std::string_view line) {
   const std::string_view address = line.substr(0, line.find('\t'));
   return !session.IsTest && store_.HasSaidNo(lowercaseStringToMd5(address), address, session.Created);

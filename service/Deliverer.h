@@ -14,6 +14,7 @@
 #include <ctime>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 
@@ -28,6 +29,8 @@ public:
   ~TDeliverer();
   /// There is something new.
   void Wake();
+  /// Of a session: people whom its file can't take now.
+  void LeaveOut(const std::string &id, const std::vector<std::string> &addresses);
 
 private:
   enum class Outcome { Done, Later, Broken };
@@ -38,6 +41,7 @@ private:
   Outcome Deliver(const TSessionRow &session);
   bool MayHaveMissedNoes(const TSessionRow &session) const;
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
+  bool IsLeftOut(const TSessionRow &session, std::string_view line);
   struct TPass;
   void ForgetServersFault(TPass &pass) const;
   void TakeRefusals(TPass &pass);
@@ -55,6 +59,7 @@ private:
   /// refuses their messages alone. Nobody is tried again before everybody was tried.
   std::map<std::string, int64_t> tried_;
   int64_t nextCleaning_ = 0;
+  std::map<std::string, std::set<std::string>> leftOut_; // keys by sessions; under the lock
   TBusyTime busy_;
   std::string problem_; // of the session at work
   std::atomic<TSPAM *> client_ = nullptr;

@@ -1,4 +1,5 @@
 #include "service/PlatformRoutes.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "service/MergeMessage.h"
 #include "service/MissedPeople.h"
@@ -190,8 +191,15 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     }
   };
   const std::string_view before = verdict();
-  if (before.starts_with(" : Session") && before != " : Session Over" && before != " : Session In Doubt")
-    TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
+  if (before.starts_with(" : Session") && before != " : Session Over" && before != " : Session In Doubt") {
+    const std::vector<std::string> addresses = ParseTokens(request.body, "\r\n");
+    try {
+      TSessionFiles(settings_.Data, id).LeaveOut(addresses);
+    } catch (const EFileError &) { // the disk is full, say: the program tells of them again until there is room
+      deliverer_->LeaveOut(id, addresses);
+      throw;
+    }
+  }
   // Asked again: whoever begins meanwhile looks into the file once more.
   SetText(response, id + verdict());
 }

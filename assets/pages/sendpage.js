@@ -11,6 +11,7 @@ for (const box of document.querySelectorAll('input[type=checkbox], input[type=ra
 for (const list of document.querySelectorAll('select:not([size])'))
   list.addEventListener('change', () => external.ComboChanged(list.id, list.value));
 for (const button of document.querySelectorAll('button[id^=Btn]'))
-  button.addEventListener('click', () => external.BtnClick(button.id));
+  button.addEventListener('click', () => // with what the page shows: the program may believe another choice for a moment
+    external.BtnClick(button.id, (document.querySelector('input[type=radio]:checked') || {id: ''}).id));
 for (const button of document.querySelectorAll('#CloseHintZone'))
   button.addEventListener('click', () => external.CheckClick(button.id, true));

@@ -7,6 +7,7 @@
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
+#include "message/ReceivedMessage.h"
 #include "message/TextOfHtml.h"
 #include "shared/Charsets.h"
 #include "shared/StoredPaths.h"
@@ -215,6 +216,7 @@ std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths,
     found.mended |= here != address;
     address = std::move(here);
   }
+  if (kind == ReferenceKind::Web) address = AddressForAll(address);
   while (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/') && !address.ends_with("://"))
     address.pop_back();
   return address;
@@ -339,7 +341,8 @@ void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_vi
          false, changes);
 }
 
-void TMessageContent::SetText(std::string_view text) {
+void TMessageContent::SetText(std::string_view written) {
+  const std::string text = TextForAll(written);
   if (text == text_) return;
   text_ = text;
   textOf_ = DigestOfText(source_);

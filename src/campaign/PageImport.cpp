@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/ForeignFiles.h"
+#include "message/CellNotes.h"
 #include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
 #include "message/PhysicalUrl.h"
@@ -209,7 +210,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   TMessageContent page = content;
   page.OnChange = nullptr;
   page.SetSourceUrl(url);
-  page.SetSource(*html);
+  page.SetSource(WithoutNotes(*html));
   const auto path = PathOfReference(url);
   const std::string from = path && filesFrom.empty() ? FolderOf(*path) : filesFrom;
   std::vector<std::string> leftOut, refused;

@@ -275,6 +275,11 @@ bool TReachedPeople::MeetRecord(TRecord &record, TDataList &list, const TStateOf
   return true;
 }
 
+std::vector<std::string> TReachedPeople::Received() const {
+  return people_ ? KeysWhere(*people_, [&](const std::string &key) { return HasReceived(key); })
+                 : std::vector<std::string>();
+}
+
 std::vector<std::string> TReachedPeople::UnknownTo(const TRecord &record) const {
   if (!people_) return {};
   return KeysWhere(*people_, [&](const std::string &key) {

@@ -73,6 +73,8 @@ public:
   using TFateOf = std::function<SentState(std::string_view key, SentState known)>;
   /// Whoever gets NotSent may have the message again; true when there is somebody, whom the record doesn't know yet.
   bool ShowFates(TDataList &list, const TFateOf &fateOf);
+  /// All of them: keys.
+  std::vector<std::string> Received() const;
   /// Of whom the record knows nothing: keys.
   std::vector<std::string> UnknownTo(const TRecord &record) const;
   /// These were reached, whether or not the record could be told.

@@ -22,6 +22,8 @@
 
 namespace {
 
+constexpr int mostNamed = 10;
+
 /// Addresses of the store with the ids of their contacts, without regard to letter case.
 class TKnownAddresses {
 public:
@@ -270,7 +272,15 @@ bool TContactRows::HaveNoWordInCommon() const {
   const std::string first = FromCrm(contact_[ContactField::FirstName]),
                     last = FromCrm(contact_[ContactField::LastName]), knownFirst = FromCrm(read_.Text(1)),
                     knownLast = FromCrm(read_.Text(0));
-  return !HaveWordInCommon(NameWords({first, last}), NameWords({knownFirst, knownLast}));
+  const auto words = [](const std::string &one, const std::string &other) {
+    std::vector<std::string> all;
+    for (const std::string_view name : {std::string_view(one), std::string_view(other)})
+      for (const std::string_view word : WordsOf(name))
+        if (!IsTitle(word)) all.push_back(TrimRightChars(LowerText(word), ".")); // "J."
+    return all;
+  };
+  return !HaveWordInCommon(NameWords({first, last}), NameWords({knownFirst, knownLast})) &&
+         !MayBeOneName(words(first, last), words(knownFirst, knownLast));
 }
 
 /// Binds what the contact has afterwards. An empty value leaves the known one, as does one that can't be read, which is
@@ -295,6 +305,8 @@ bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
   update_.Reset();
   update_.Bind(1, id);
   bool hasChanged = lastName != read_.Text(0);
+  bool hasLost = false;
+  const std::string former = FromCrm(read_.Text(1)) + " " + FromCrm(read_.Text(0));
   int column = 0;
   for (size_t i = 2; i < columns_.size(); ++i) {
     const auto field = static_cast<ContactField>(i);
@@ -308,8 +320,11 @@ bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
     const bool isEmptied = isSuccessor && !changes && !present.empty();
     if (changes || isEmptied) since_.Set(id, field, moment);
     hasChanged |= changes || isEmptied;
+    hasLost |= isEmptied;
   }
   read_.Reset();
+  if (hasLost && counts_.NewOwners++ < mostNamed)
+    counts_.FirstNewOwners += "\n\t" + FromCrm(contact_[ContactField::Email]) + " (" + former + ")";
   return hasChanged;
 }
 
@@ -397,8 +412,6 @@ int64_t MomentOf(const TCampaignPreferences &settings) {
   const TDateTime date(made[0], made[1], made[2], made[3], made[4]);
   return date ? LocalToUTC(date).Milliseconds() : 0;
 }
-
-constexpr int mostNamed = 10;
 
 std::string FirstValuesOf(const TRow &row) {
   std::string values;

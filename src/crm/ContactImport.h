@@ -27,7 +27,9 @@ struct TImportCounts {
   std::string FirstSkipped = {}; // a line for each, by which people find them
   int Others = 0;                // at the address of somebody else in the same list: a contact is one person
   std::string FirstOthers = {};  // as above
-  int Deleted = 0;               // here, after the campaign had got them
+  int NewOwners = 0;             // of addresses: what was noted about the former ones is gone
+  std::string FirstNewOwners = {};
+  int Deleted = 0; // here, after the campaign had got them
   int GreetingsNotRead = 0;
   std::string FirstGreetingNotRead = {};
   int DatesNotRead = 0;

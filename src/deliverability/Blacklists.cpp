@@ -554,6 +554,7 @@ TMovedPeople TBlacklists::MeetPeople() {
       TSeenAddresses seen(ReadFileIfExists(path).value_or(""));
       const TMetPeople met = ::MeetPeople(list, others, seen);
       for (const auto &[former, address] : met.Others) moved.emplace(KeyOfPerson(former), address);
+      alike_ = met.Alike;
       if (met.AreNew) WriteFile(path, seen.Text());
     });
   });
@@ -779,6 +780,7 @@ TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   }
   if (!failure.empty()) answer.Error = answer.Error.empty() ? failure : failure + "\r\n\r\n" + answer.Error;
   rowlists_ = {answer.Lists, answer.Error, answer.Missing};
+  answer.Alike = std::exchange(alike_, {});
   return answer;
 }
 

@@ -199,6 +199,7 @@ private:
     std::weak_ptr<const TRowlists> Lists;
     std::string Error, Missing;
   } rowlists_;                               // the latest answer, as long as somebody holds it
+  std::vector<TAlikePerson> alike_;          // of the list that is about to be sent to
   std::shared_ptr<const TRowlists> marking_; // while recipients are marked
   TRowRefusals writtenToNow_;                // a notice must reach them, and the next newsletter asks again
   std::string textFile_;                     // the last one read or written

@@ -1,10 +1,13 @@
 #include "deliverability/SeenPeople.h"
+#include "data/SentState.h"
+#include "recipients/Namesakes.h"
 #include "recipients/PersonNumbers.h"
 #include "recipients/SameValues.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <bit>
+#include <span>
 #include <unordered_map>
 
 namespace {
@@ -15,6 +18,8 @@ public:
   explicit TPeopleOfList(const TDataList &list) {
     for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
       if (const int field = list.GetFieldByContent(kind); field >= 0) names_.push_back(field);
+    if (names_.empty())
+      if (const int field = ColumnOfNames(list); field >= 0) names_.push_back(field);
     for (int field = 0; field < list.GetfieldCount(); ++field)
       if (list.GetFieldContent(field) == ContentKind::None && NumbersPeople(list.getFieldCaption(field)))
         telling_.push_back(field);
@@ -23,10 +28,11 @@ public:
       if (const int field = list.GetFieldByContent(kind); field >= 0) telling_.push_back(field);
   }
 
-  /// A digest for his names, and for each thing that is known beside them.
+  /// A digest for his names, and for each thing that is known beside them. Those come first by which he may be a namesake.
   const std::vector<uint64_t> &Of(const TRow &row) {
-    constexpr size_t enough = 6;
+    constexpr size_t enough = 5;
     found_.clear();
+    perhaps_.clear();
     anyNumber_ = 0;
     std::vector<std::string_view> names;
     for (const int field : names_) names.push_back(row.GetField(field));
@@ -34,8 +40,9 @@ public:
     if (words.size() < 2) return found_;
     const std::string all = Joined(words);
     const std::vector<std::string> firstNames = FirstNames(row, words);
-    std::vector<uint64_t> further;                    // by each of his names: one of them may change
-    found_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
+    std::vector<uint64_t> further;                      // by each of his names: one of them may change
+    perhaps_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
+    const std::vector<std::string> shorter = WithOneLastName(firstNames, words);
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
       if (value.empty() || found_.size() == enough) continue;
@@ -47,15 +54,34 @@ public:
       }
       if (kind == ContentKind::Phone || kind == ContentKind::Mobile) // who marries keeps it, and the first name
         for (const std::string &word : firstNames) further.push_back(SeenPerson(With(word, value), SeenBy::Value));
-      else found_.push_back(SeenPerson(With(all, value), SeenBy::Value));
+      else {
+        found_.push_back(SeenPerson(With(all, value), SeenBy::Value));
+        for (const std::string &names : shorter) perhaps_.push_back(SeenPerson(With(names, value), SeenBy::Value));
+      }
     }
     found_.insert(found_.end(), further.begin(), further.end());
+    found_.insert(found_.begin(), perhaps_.begin(), perhaps_.end());
     return found_;
   }
+  /// Of the same row: how many those are.
+  size_t CountPerhaps() const { return perhaps_.size(); }
   /// Of the same row: that somebody of these names has a number; 0 without one.
   uint64_t AnyNumber() const { return anyNumber_; }
 
 private:
+  /// "Garçon-Petit" was Garçon before she married.
+  static std::vector<std::string> WithOneLastName(const std::vector<std::string> &firstNames,
+                                                  const std::vector<std::string> &words) {
+    std::vector<std::string> all;
+    if (words.size() < firstNames.size() + 2) return all;
+    for (const std::string &last : words) {
+      if (std::ranges::find(firstNames, last) != firstNames.end()) continue;
+      std::vector<std::string> names = firstNames;
+      names.insert(std::ranges::lower_bound(names, last), last);
+      all.push_back(Joined(names));
+    }
+    return all;
+  }
   static std::string Joined(const std::vector<std::string> &words) {
     std::string all;
     for (const std::string &word : words) all.append(word) += ' ';
@@ -67,7 +93,7 @@ private:
   }
 
   std::vector<int> names_, telling_;
-  std::vector<uint64_t> found_;
+  std::vector<uint64_t> found_, perhaps_;
   uint64_t anyNumber_ = 0;
 };
 
@@ -101,8 +127,28 @@ struct TPeopleHere {
 
 } // namespace
 
+/// `alike`: by what somebody is known, and his other address, by the one that he has here.
+static void AddAlike(const TDataList &list, const std::unordered_multimap<uint64_t, TSeenAddress> &alike,
+                     std::vector<TAlikePerson> &found) {
+  constexpr int small = 2000; // of so few people hardly two have the same names
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  TPeopleOfList people(list);
+  for (const TRow row : list.Rows()) {
+    const auto [first, end] = alike.equal_range(SeenAddress(row.GetField(email)));
+    if (first == end || IsSent(row)) continue;
+    const std::vector<uint64_t> &known = people.Of(row);
+    if (known.empty()) continue;
+    const std::span<const uint64_t> telling =
+        std::span(known).subspan(list.GetCount() > small ? people.CountPerhaps() : 0);
+    for (const auto &[address, other] : std::ranges::subrange(first, end))
+      if (std::ranges::find(telling, other.Person) != telling.end())
+        found.push_back({std::string(TrimView(row.GetField(email))), other.Address});
+  }
+}
+
 TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &asked, TSeenAddresses &seen) {
   std::unordered_map<uint64_t, std::string_view> saidNo, otherOf; // by address
+  std::unordered_multimap<uint64_t, TSeenAddress> alike;
   for (const std::string &who : asked) saidNo.emplace(SeenAddress(who), who);
   const TPeopleHere here(list);
   std::vector<TSeenAddress> added;
@@ -110,7 +156,8 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
     const auto end = std::ranges::upper_bound(first, here.People.end(), first->Person, {}, &TSeenAddress::Person);
     const std::span<const TSeenAddress> known = seen.Of(first->Person);
     const SeenBy kind = KindOfSeen(first->Person);
-    const bool areMany = end - first > TSeenAddresses::MostAlike || std::ssize(known) > TSeenAddresses::MostAlike;
+    const bool areMany =
+        TSeenAddresses::AreMany(kind, std::span(first, end), saidNo) || TSeenAddresses::AreMany(kind, known, saidNo);
     for (const TSeenAddress &person : std::ranges::subrange(first, end)) {
       const auto before = std::ranges::find(
           known, person.Address, [](const TSeenAddress &each) { return each.Address & ~TSeenAddresses::Beside; });
@@ -120,10 +167,13 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
       if (isMark || areMany || (isKnown && before->Address & TSeenAddresses::Beside) || saidNo.contains(person.Address))
         continue;
       const uint64_t number = kind == SeenBy::Number ? 0 : here.AnyNumberOf(person); // another one, if both have any
-      for (const TSeenAddress &other : known)
-        if (const auto no = saidNo.find(other.Address);
-            no != saidNo.end() && !(number && seen.Has({number, other.Address})))
-          otherOf.emplace(person.Address, no->second);
+      for (const TSeenAddress &other : known) {
+        if (other.Address == person.Address || other.Address & TSeenAddresses::Beside ||
+            (number && seen.Has({number, other.Address})))
+          continue;
+        alike.emplace(person.Address, TSeenAddress{person.Person, other.Address});
+        if (const auto no = saidNo.find(other.Address); no != saidNo.end()) otherOf.emplace(person.Address, no->second);
+      }
     }
     first = end;
   }
@@ -136,5 +186,6 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
     for (const TRow row : list.Rows())
       if (const auto other = otherOf.find(SeenAddress(row.GetField(email))); other != otherOf.end())
         met.Others.emplace(other->second, TrimView(row.GetField(email)));
+  if (!alike.empty()) AddAlike(list, alike, met.Alike);
   return met;
 }

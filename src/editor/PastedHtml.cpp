@@ -1,6 +1,8 @@
 #include "editor/PastedHtml.h"
+#include "message/CellNotes.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlTokens.h"
+#include "message/ReceivedMessage.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/StoredPaths.h"
@@ -33,6 +35,26 @@ bool IsHidden(std::string_view tag) {
       if (style.find(rule) != style.npos) return true;
   }
   return false;
+}
+
+/// A picture of a pixel or two, which tells its server who has opened the message.
+bool IsCounter(std::string_view name, std::string_view tag) {
+  if (name != "img") return false;
+  const auto isTiny = [](std::string_view size) {
+    return !size.empty() && size[0] >= '0' && size[0] <= '2' && (size.size() == 1 || size.substr(1) == "px");
+  };
+  bool isNarrow = false, isLow = false;
+  for (const THtmlAttribute &a : HtmlAttributes(tag)) {
+    const std::string value = Replace(LowerText(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom)), " ", "");
+    isNarrow |= a.Name == "width" && isTiny(value);
+    isLow |= a.Name == "height" && isTiny(value);
+    if (a.Name == "style")
+      for (const std::string &rule : ParseTokens(value, ";")) {
+        isNarrow |= rule.starts_with("width:") && isTiny(std::string_view(rule).substr(6));
+        isLow |= rule.starts_with("height:") && isTiny(std::string_view(rule).substr(7));
+      }
+  }
+  return isNarrow && isLow;
 }
 
 bool BeginsParagraph(std::string_view name) {
@@ -109,7 +131,8 @@ public:
       if (!forbidden.empty()) {
         if (token.Name == forbidden) depth += opens ? 1 : -1;
         if (depth == 0) forbidden.clear();
-      } else if (opens && (IsForbidden(token.Name) || IsHidden(text))) {
+      } else if (opens && (IsForbidden(token.Name) || IsHidden(text) || IsCounter(token.Name, text) ||
+                           BeginsNote(token.Name, text))) {
         if ((text.ends_with("/>") && token.Name != "script") || IsOneOf(token.Name, {"img", "br", "hr", "col"}))
           continue;
         forbidden = token.Name;
@@ -131,7 +154,7 @@ private:
     for (const THtmlAttribute &a : HtmlAttributes(tag)) {
       if (!KeepsAttribute(a.Name)) continue;
       std::string value = DecodeEntities(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
-      if (a.Name == "href") value = WithFields(value);
+      if (a.Name == "href") value = AddressForAll(WithFields(value));
       if (a.Name == "href" && !IsLink(Trim(value))) continue;
       if (a.Name == "style") value = Style(value);
       if (a.Name == "src" || a.Name == "background") {
@@ -146,6 +169,7 @@ private:
 
   std::string Picture(const std::string &address) {
     const ReferenceKind kind = KindOfReference(address);
+    if (kind == ReferenceKind::Web && AddressForAll(address) != address) return ""; // it tells who has opened a message
     if (kind == ReferenceKind::Web) return address.starts_with("//") ? "https:" + address : address;
     return kind == ReferenceKind::LocalFile || BeginsNoCase(address, "data:") ? take_(address) : "";
   }
@@ -190,6 +214,20 @@ std::string StylesOf(std::string_view html) {
 }
 
 } // namespace
+
+bool TellsStrangers(std::string_view html) {
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    if (token.Kind != HtmlTokenKind::OpeningTag) continue;
+    const std::string_view tag = html.substr(token.From, token.To - token.From);
+    for (const THtmlAttribute &a : HtmlAttributes(tag)) {
+      const std::string_view value = TrimView(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
+      if (((a.Name == "src" || a.Name == "background") && KindOfReference(value) == ReferenceKind::Web) ||
+          (a.Name == "href" && BeginsNoCase(value, "mailto:")))
+        return true;
+    }
+  }
+  return false;
+}
 
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take) {
   return {TCleaner(take).Clean(Chosen(html)), StylesOf(html)};

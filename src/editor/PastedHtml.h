@@ -11,6 +11,9 @@ struct TPastedHtml {
   std::string Styles; // the rules for it, to be written into its tags by the page
 };
 
+/// Pictures that stay on other servers, or addresses to write to: whoever sent the message would hear of ours.
+bool TellsStrangers(std::string_view html);
+
 /// `take` brings a picture into the campaign ("file:///..." or "data:...") and gives its new address; empty leaves it out.
 /// Those of the web keep theirs.
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take);

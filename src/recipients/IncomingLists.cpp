@@ -373,6 +373,11 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
   });
 }
 
+/// At the former address, and not at this one.
+static bool HasItThere(const TNamesake &person, const TReachedPeople &reached, const TDataList &list) {
+  return reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, list));
+}
+
 bool TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow> &added) {
   if (campaign_.Reached.Count() == 0 || added.empty()) return true;
   TImportedList rows{.List = List()};
@@ -380,38 +385,46 @@ bool TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow
   for (const TRow &row : added) rows.List.AddLine(row.TabLine());
   RunLong("qsCorrectingAddresses", before.GetCount(),
           [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List); });
-  if (rows.Namesakes.empty()) return true;
-  if (!AskAboutNamesakes(rows, campaign_.Reached, true)) return false;
-  if (rows.Moved.empty()) return true; // others may only be called so
-  StayReached(rows.Moved);
-  emit PeopleMoved(rows.Moved);
+  std::erase_if(rows.Namesakes,
+                [&](const TNamesake &person) { return !HasItThere(person, campaign_.Reached, List()); });
+  return SettleNamesakes(std::move(rows.Namesakes));
+}
+
+bool TIncomingLists::SettleNamesakes(std::vector<TNamesake> people) {
+  TImportedList answers;
+  if (!AskWhetherAgain(people, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"}, answers)) return false;
+  if (!answers.Moved.empty()) { // others may only be called so
+    StayReached(answers.Moved);
+    emit PeopleMoved(answers.Moved);
+  }
+  if (!answers.Again.empty()) emit PeopleAtBoth(answers.Again);
   return true;
 }
 
-/// Who has the campaign at another address, if he is the same, and if it arrived there. Where the rows of both are in the list no
-/// address was corrected. False when the person leaves that open.
-bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached, bool areBeside) {
+/// Who has the campaign at another address, if he is the same, and if it arrived there. False when the person leaves that open.
+bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached) {
   std::vector<TNamesake> others = imported.Namesakes;
-  std::erase_if(others, [&](const TNamesake &person) {
-    return !reached.HasReceived(person.Key) || reached.Has(KeyOfAddress(person.Address, imported.List));
-  });
-  const std::vector<TNamesake> mistyped = areBeside ? std::vector<TNamesake>() : TakeMistyped(others);
-  const auto ask = [&](const std::vector<TNamesake> &people, const char *text, const std::vector<std::string> &acts) {
-    std::vector<std::string> names;
-    std::unordered_set<std::string_view> known; // one may be like two of the others
-    for (const auto &[key, former, address] : people)
-      if (known.insert(address).second) names.push_back(former.empty() ? address : address + " (" + former + ")");
-    if (names.empty()) return true;
-    const TAct act = AskAct(ask_, {.text = LocFormat(text, names.size(), NamesOf(names)),
-                                   .caption = Loc("qsDialogCaptionAttention"),
-                                   .acts = acts});
-    for (const TNamesake &person : people)
-      if (act == "qsKeepReachedYes") imported.Moved.push_back({person.Key, person.Address});
-      else if (act == "qsKeepReachedNo") imported.Again.push_back({person.Key, person.Address});
-    return act.has_value();
-  };
-  return ask(mistyped, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}) &&
-         ask(others, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"});
+  std::erase_if(others, [&](const TNamesake &person) { return !HasItThere(person, reached, imported.List); });
+  const std::vector<TNamesake> mistyped = TakeMistyped(others);
+  return AskWhetherAgain(mistyped, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}, imported) &&
+         AskWhetherAgain(others, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"}, imported);
+}
+
+/// The answer comes into `imported`. False without one.
+bool TIncomingLists::AskWhetherAgain(const std::vector<TNamesake> &people, const char *text,
+                                     const std::vector<std::string> &acts, TImportedList &imported) {
+  std::vector<std::string> names;
+  std::unordered_set<std::string_view> known; // one may be like two of the others
+  for (const auto &[key, former, address] : people)
+    if (known.insert(address).second) names.push_back(former.empty() ? address : address + " (" + former + ")");
+  if (names.empty()) return true;
+  const TAct act = AskAct(ask_, {.text = LocFormat(text, names.size(), NamesOf(names)),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .acts = acts});
+  for (const TNamesake &person : people)
+    if (act == "qsKeepReachedYes") imported.Moved.push_back({person.Key, person.Address});
+    else if (act == "qsKeepReachedNo") imported.Again.push_back({person.Key, person.Address});
+  return act.has_value();
 }
 
 /// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.

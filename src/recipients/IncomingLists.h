@@ -49,6 +49,8 @@ public:
   /// The same for a text that was pasted.
   int ImportText(const std::string &text);
 
+  /// Both addresses of these stand in the list, or have: whether they get the message again. False when the person doesn't say.
+  bool SettleNamesakes(std::vector<TNamesake> people);
   /// These have the message at their former addresses, and don't get it at the present ones.
   void StayReached(const std::vector<TMovedPerson> &people);
 
@@ -79,7 +81,9 @@ private:
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
   void FindMoved(TImportedList &imported);
-  bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached, bool areBeside = false);
+  bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);
+  bool AskWhetherAgain(const std::vector<TNamesake> &people, const char *text, const std::vector<std::string> &acts,
+                       TImportedList &imported);
   void TellMoved(const TImportedList &imported);
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);

@@ -70,10 +70,16 @@ public:
 private:
   bool IsInList(const std::string &key) const { return who_.RowOf(key) != None; }
 
-  /// Several people have one address, and fewer of them stand in the list.
+  /// Several people have one address, and fewer of them stand in the list: one at least, who has it still, or the same new one.
   void CountTwins() {
+    const auto both = [](const TNamed &person) {
+      return person.Before + '\t' + person.Key;
+    }; // they may have moved together
+    std::unordered_set<std::string> present;
     for (const TNamed &person : who_.Named())
-      if (person.Old == None && IsInList(person.Before)) twins_[person.Before] = 0;
+      if (person.Old != None) present.insert(both(person));
+    for (const TNamed &person : who_.Named())
+      if (person.Old == None && IsInList(person.Before) && present.contains(both(person))) twins_[person.Before] = 0;
     if (twins_.empty()) return;
     for (const TNamed &person : who_.Named())
       if (const auto twin = twins_.find(person.Before); twin != twins_.end()) ++twin->second;

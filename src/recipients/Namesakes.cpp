@@ -20,6 +20,25 @@ namespace {
 constexpr size_t MostAlike = 2; // "Mrs Smith": what more people have in common doesn't tell who somebody is
 constexpr size_t MostInHousehold = 5;
 
+std::string Compared(std::string_view value) {
+  std::string compared;
+  AppendCompared(compared, value);
+  return compared;
+}
+
+/// Different values that may be names. 0 when most people share theirs or have none.
+int CountTelling(const TDataList &list, int field, size_t fewestWords = 1) {
+  constexpr int enough = 1000;
+  const int count = std::min(list.GetCount(), enough);
+  std::unordered_set<std::string> values;
+  for (int row = 0; row < count; ++row)
+    if (const std::string_view value = list.Get(row).GetField(field);
+        value.find_first_of("0123456789@") == value.npos && WordsOf(value).size() >= fewestWords)
+      values.insert(Compared(value));
+  const auto telling = static_cast<int>(values.size());
+  return telling * 2 > count ? telling : 0; // a small shop has namesakes, too
+}
+
 /// What both lists say of people, but for their addresses, and for orders and points, which are others each month.
 class TSharedValues {
 public:
@@ -163,19 +182,6 @@ private:
     if (names_[Now].empty()) names_[Before].clear();
   }
 
-  /// 0 when most people share theirs or have none.
-  static int CountTelling(const TDataList &list, int field) {
-    constexpr int enough = 1000;
-    const int count = std::min(list.GetCount(), enough);
-    std::unordered_set<std::string> values;
-    for (int row = 0; row < count; ++row)
-      if (const std::string_view value = list.Get(row).GetField(field);
-          !WordsOf(value).empty() && value.find_first_of("0123456789@") == value.npos)
-        values.insert(Compared(value));
-    const auto telling = static_cast<int>(values.size());
-    return telling * 2 > count ? telling : 0; // a small shop has namesakes, too
-  }
-
   /// A column with the names that the other list has for whoever has kept his address holds names, whatever it is called.
   void FindNames(const TPeople &stayed, TList known, TList other) {
     if (names_[known].empty() || stayed.empty()) return;
@@ -205,11 +211,6 @@ private:
     });
   }
 
-  static std::string Compared(std::string_view value) {
-    std::string compared;
-    AppendCompared(compared, value);
-    return compared;
-  }
   std::vector<std::string> NamesIn(const TRow &row, TList list) const {
     std::vector<std::string_view> names;
     for (const int field : names_[list]) names.push_back(row.GetField(field));
@@ -293,6 +294,17 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
     for (const auto &[former, person] : shared.MovedHome(before, NewAtTheirAddress(before, now), others))
       add(former, person);
   return found;
+}
+
+int ColumnOfNames(const TDataList &list) {
+  int names = -1, most = 0;
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (const int count = list.GetFieldContent(field) == ContentKind::None ? CountTelling(list, field, 2) : 0;
+        count > most) {
+      names = field;
+      most = count;
+    }
+  return names;
 }
 
 std::vector<std::string> NamesOfRow(const TRow &row) {

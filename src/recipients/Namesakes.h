@@ -7,6 +7,8 @@
 
 /// Both lists know their people by keys. One of them may be like several who have gone.
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
+/// The column of whole names in a list in which none is known as such: nobody can list what it may be called. -1 without one.
+int ColumnOfNames(const TDataList &list);
 /// His names in the columns that are known to have them, as NameWords gives them.
 std::vector<std::string> NamesOfRow(const TRow &row);
 /// Two people: somebody has the former address of another one.

@@ -97,6 +97,22 @@ bool HaveWordInCommon(const std::vector<std::string> &names, const std::vector<s
   return std::ranges::any_of(names, [&](const std::string &name) { return std::ranges::binary_search(others, name); });
 }
 
+bool MayBeOneName(const std::vector<std::string> &names, const std::vector<std::string> &others) {
+  constexpr size_t shortest = 4; // "Ute" and "Udo" are two
+  const auto isLatin = [](const std::string &word) {
+    return std::ranges::any_of(word, [](char c) { return c >= 'a' && c <= 'z'; });
+  };
+  const auto isAlike = [&](const std::string &one, const std::string &other) {
+    if (one.size() == 1 || other.size() == 1) return one[0] == other[0]; // an initial
+    const std::string plain = WithoutUmlauts(one), otherPlain = WithoutUmlauts(other);
+    return plain == otherPlain || (std::min(one.size(), other.size()) >= shortest && IsAlike(plain, otherPlain, 1));
+  };
+  return std::ranges::any_of(names, [&](const std::string &one) {
+    return std::ranges::any_of(
+        others, [&](const std::string &other) { return isLatin(one) != isLatin(other) || isAlike(one, other); });
+  });
+}
+
 std::vector<std::string> FirstNames(const TRow &row, const std::vector<std::string> &all) {
   const int first = row.Table().GetFieldByContent(ContentKind::FirstName),
             last = row.Table().GetFieldByContent(ContentKind::LastName);

@@ -15,6 +15,8 @@ std::vector<std::string_view> WordsOf(std::string_view value);
 std::vector<std::string> NameWords(const std::vector<std::string_view> &names);
 /// Of two people's words, as NameWords gives them.
 bool HaveWordInCommon(const std::vector<std::string> &names, const std::vector<std::string> &others);
+/// They may be one person's, as two lists write them: "Jürgen Müller" is "MUELLER J.", and nobody can tell of "Иван".
+bool MayBeOneName(const std::vector<std::string> &names, const std::vector<std::string> &others);
 /// Those of the first name, where it stands apart; else it may be any of `all`.
 std::vector<std::string> FirstNames(const TRow &row, const std::vector<std::string> &all);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.

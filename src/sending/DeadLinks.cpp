@@ -86,7 +86,9 @@ std::map<std::string, std::string> LinksOfTexts(const TCampaign &campaign) {
 } // namespace
 
 std::string OwnAddress(const TCampaign &campaign) {
-  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
+  const THeaderInfos &header = campaign.Content.HeaderInfos; // in the order of UnsubscribeContact
+  for (const std::string &address : {campaign.Preferences.Tracking.UnsubscribeAdmin, header.ReplyToMail,
+                                     header.FromMail, campaign.Preferences.Smtp.Sender})
     if (IsEmail(Trim(address)) && SampleHeaderTexts({.FromMail = address}, false).empty()) return Trim(address);
   return "";
 }

@@ -18,7 +18,8 @@ std::map<std::string, std::string> SampleLinksOfTexts(const TCampaign &campaign)
 
 /// Whoever clicks the unsubscribe link writes to this address. Nothing when the link has another one already.
 void UnsubscribeByMail(TCampaignDocument &campaign, const std::string &address);
-/// Where people can always unsubscribe: the sender's address, but not that of the example campaign, which nobody reads.
+/// Where people can always unsubscribe: by a mail to whom they answer, or to the sender, but not to an address of the example
+/// campaign, which nobody reads.
 std::string OwnAddress(const TCampaign &campaign);
 
 /// Offers to mend what the program can mend. False when the person wants to do it by hand: the place is shown.

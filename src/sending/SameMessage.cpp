@@ -1,25 +1,50 @@
 #include "sending/SameMessage.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/Record.h"
+#include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "sending/PlannedSend.h"
+#include "sending/ReturnedMails.h"
 #include "session/Session.h"
+#include <utility>
+#include <vector>
+
+namespace {
+
+/// By its key, the keys of whoever has another address, too.
+using TOtherKeys = std::unordered_multimap<std::string, std::string>;
+TOtherKeys OtherKeys(const std::string &blacklistsFolder) {
+  TOtherKeys others;
+  for (const auto &[former, address] : PeopleAtOneAddress(blacklistsFolder)) {
+    const std::string key = KeyOfPerson(address);
+    others.emplace(former, key);
+    others.emplace(key, former);
+  }
+  return others;
+}
 
 /// Nobody was asked about people who come into the list later.
-static std::unordered_map<std::string, int> OfList(std::unordered_map<std::string, int> letters,
-                                                   const TDataList &list) {
+std::unordered_map<std::string, int> OfList(std::unordered_map<std::string, int> letters, const TDataList &list,
+                                            const std::string &blacklistsFolder) {
   if (letters.empty()) return letters;
+  const TOtherKeys others = OtherKeys(blacklistsFolder);
   std::unordered_set<std::string> here;
   const int md5 = list.GetFieldByContent(ContentKind::Md5), email = list.GetFieldByContent(ContentKind::Email);
   for (const TRow row : list.Rows())
-    for (const std::string &key : {std::string(row.GetField(md5)), KeyOfAddress(row.GetField(email), list)})
+    for (const std::string &key : {std::string(row.GetField(md5)), KeyOfAddress(row.GetField(email), list)}) {
       if (letters.contains(key)) here.insert(key);
+      for (auto [other, end] = others.equal_range(key); other != end; ++other) here.insert(other->second);
+    }
   std::erase_if(letters, [&](const auto &letter) { return !here.contains(letter.first); });
   return letters;
 }
 
+} // namespace
+
 TSameMessage::TSameMessage(const TSession &session)
-    : folder_(session.Campaign.Folder), campaigns_(session.Folders.Campaigns), id_(session.Campaign.Id),
-      message_(DigestOfMessage(session)), then_(OfList(Letters(), session.Campaign.Recipients)) {}
+    : folder_(session.Campaign.Folder), campaigns_(session.Folders.Campaigns), blacklists_(session.Folders.Blacklists),
+      id_(session.Campaign.Id), message_(DigestOfMessage(session)),
+      then_(OfList(Letters(), session.Campaign.Recipients, blacklists_)) {}
 
 bool TSameMessage::BeginTurn() {
   turn_.emplace(campaigns_ + RecordsFolder, ".sending-" + message_, TLockFile::Kind::Alone);
@@ -42,5 +67,13 @@ std::unordered_set<std::string> TSameMessage::ReachedSince() const {
   std::unordered_set<std::string> people;
   for (const auto &[key, letters] : Letters())
     if (const auto then = then_.find(key); then == then_.end() || then->second < letters) people.insert(key);
+  std::vector<std::pair<std::string, std::string>> moved; // reached there, and their other addresses
+  if (!people.empty())
+    for (const auto &others : OtherKeys(blacklists_))
+      if (people.contains(others.first)) moved.push_back(others);
+  if (moved.empty()) return people;
+  const TReturnedMails returned(campaigns_, blacklists_, RecordsWithMessage(campaigns_, {message_}));
+  for (const auto &[reached, other] : moved)
+    if (!returned.HasPerhaps(reached)) people.insert(other);
   return people;
 }

@@ -18,14 +18,14 @@ public:
   /// False while another campaign is being sent with it.
   bool BeginTurn();
   void EndTurn() { turn_.reset(); }
-  /// Who has got it from the others since: keys. Throws EFileError.
+  /// Who has got it from the others since: keys, also those of other addresses. Throws EFileError.
   std::unordered_set<std::string> ReachedSince() const;
 
 private:
   using TLetters = std::unordered_map<std::string, int>; // by keys: how many have left for the person
   TLetters Letters() const;
 
-  const std::string folder_, campaigns_, id_, message_; // the first is the open campaign's
+  const std::string folder_, campaigns_, blacklists_, id_, message_; // the first is the open campaign's
   const TLetters then_;
   std::optional<TLockFile> turn_;
 };

@@ -3,6 +3,8 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FolderState.h"
+#include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -29,7 +31,9 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <set>
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -248,7 +252,8 @@ bool TSendChecks::Check() {
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge() || (!IsTest() && !FreeWhoHasNone())) return false;
-  if (!MayWriteToBoth() || !CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy()) return false;
+  if (!MayWriteToBoth() || !MayWriteToAlike() || !CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy())
+    return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (session_.Program.CheckList != 0 &&
@@ -266,7 +271,8 @@ bool TSendChecks::SaveIncludedAgain() {
   return folder == session_.Campaign.Folder || Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
 }
 
-/// The digest of each message, and below it who has it from another campaign, or will have it.
+/// The digest of each message, and below it who has it from another campaign, or will have it: his address, and behind a tab the
+/// key of another one at which he has it.
 TSendChecks::TElsewhere TSendChecks::ReadElsewhere() const {
   TElsewhere people;
   std::string message;
@@ -295,7 +301,8 @@ bool TSendChecks::FreeWhoHasNone() {
   const TElsewhere before = campaign.Record ? ReadElsewhere() : TElsewhere();
   if (before.empty()) return true;
   TElsewhere all = before;
-  const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, campaign.Recipients); };
+  const auto addressOf = [](const std::string &line) { return line.substr(0, line.find('\t')); };
+  const auto keyOf = [&](const std::string &line) { return KeyOfAddress(addressOf(line), campaign.Recipients); };
   std::vector<std::string> free;
   for (auto &[message, people] : all) {
     std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
@@ -304,8 +311,12 @@ bool TSendChecks::FreeWhoHasNone() {
     std::unordered_set<std::string> stay; // where they are
     if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_))
       for (std::string &key : WhoWouldGetItAgain(session_, {message}, true)) stay.insert(std::move(key));
-    const auto isFree = [&](const std::string &address) { return !stay.contains(keyOf(address)); };
-    std::ranges::copy_if(people, std::back_inserter(free), isFree);
+    const auto isFree = [&](const std::string &line) { // a colleague's computer may not know of his other address
+      const size_t tab = line.find('\t');
+      return !stay.contains(keyOf(line)) && (tab == line.npos || !stay.contains(line.substr(tab + 1)));
+    };
+    for (const std::string &line : people)
+      if (isFree(line)) free.push_back(addressOf(line));
     std::erase_if(people, isFree);
   }
   if (!free.empty() && !recipients_.FreePeople(free)) return false;
@@ -339,8 +350,19 @@ bool TSendChecks::MayRepeat() {
   if (act != "qsSendToOthers") return act.has_value();
   if (!moved.empty()) recipients_.StayReached(moved);
   if (others.empty()) return CountPeople();
+  const std::unordered_set<std::string> reached = WhoHasItElsewhere(session_);
+  std::map<std::string, std::string> reachedAt; // keys of their other addresses
+  for (const auto &[former, address] : PeopleAtOneAddress(session_.Folders.Blacklists)) {
+    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    if (reached.contains(former)) reachedAt[key] = former;
+    if (reached.contains(key)) reachedAt[former] = key;
+  }
   TElsewhere all = ReadElsewhere();
-  std::ranges::copy(others, std::back_inserter(all[DigestOfMessage(session_)]));
+  for (const std::string &address : others) {
+    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    const auto other = reached.contains(key) ? reachedAt.end() : reachedAt.find(key);
+    all[DigestOfMessage(session_)].push_back(address + (other == reachedAt.end() ? "" : "\t" + other->second));
+  }
   KeepElsewhere(all);
   recipients_.ReachElsewhere(others);
   return CountPeople();
@@ -470,6 +492,7 @@ bool TSendChecks::CheckLists() {
   if (!answer.Error.empty()) return Refuse(Loc("qsSQLImportAutoErrorSendBLK") + "||" + answer.Error, SendPlace::None);
   if (!answer.Missing.empty()) session_.Ask.Tell(answer.Missing);
   order_.Lists = answer.Lists;
+  alike_ = answer.Alike;
   order_.Message.Columns = session_.Campaign.MessageColumns();
   return true;
 }
@@ -511,6 +534,44 @@ bool TSendChecks::MayWriteToBoth() {
   else former_ = std::move(found.Former);
   std::ranges::sort(former_);
   return act.has_value();
+}
+
+bool TSendChecks::MayWriteToAlike() {
+  const std::vector<TAlikePerson> alike = std::exchange(alike_, {});
+  if (IsTest() || alike.empty()) return true;
+  const TCampaign &campaign = session_.Campaign;
+  std::unordered_map<uint64_t, std::string> reached; // keys of those who have it
+  for (const TAlikePerson &person : alike) reached[person.Other];
+  const auto find = [&](const auto &keys) {
+    for (const std::string &key : keys)
+      if (const auto other = reached.find(SeenAddress(key)); other != reached.end()) other->second = key;
+  };
+  find(campaign.Reached.Received());
+  find(WhoHasItElsewhere(session_));
+  std::erase_if(reached, [](const auto &other) { return other.second.empty(); });
+  if (reached.empty()) return true;
+
+  std::set<std::pair<std::string, std::string>> known; // by both keys: other questions are about them
+  const std::string &folder = session_.Folders.Blacklists;
+  for (const TMovedPeople &moved : {MovedPeople(folder), PeopleAtBoth(folder)})
+    for (const auto &[former, address] : moved) {
+      known.emplace(former, KeyOfPerson(address));
+      known.emplace(KeyOfPerson(address), former);
+    }
+  std::map<std::string, std::string> people; // by their addresses
+  for (const auto &[address, other] : alike)
+    if (const auto at = reached.find(other); at != reached.end() && !known.contains({at->second, KeyOfPerson(address)}))
+      if (!campaign.Reached.Has(KeyOfAddress(address, campaign.Recipients)) &&
+          MayBeWrittenTo(address, order_.Lists.get()))
+        people.emplace(address, at->second);
+  std::vector<std::string> keys;
+  for (const auto &[address, key] : people) keys.push_back(key);
+  std::map<std::string, std::string> formers; // addresses, by their keys
+  for (std::string &former : AddressesOf(campaign.Recipients, keys))
+    formers[KeyOfAddress(former, campaign.Recipients)] = std::move(former);
+  std::vector<TNamesake> namesakes;
+  for (const auto &[address, key] : people) namesakes.push_back({key, formers[key], address});
+  return recipients_.SettleNamesakes(std::move(namesakes));
 }
 
 bool TSendChecks::CheckRows() {

@@ -73,6 +73,8 @@ private:
   void DelDatasForTestEmails();
   /// At the former address and at the new one.
   bool MayWriteToBoth();
+  /// Who has it at another address, as far as his details tell, wherever he came into the list from.
+  bool MayWriteToAlike();
   bool CheckRows();
   TRecipientPassResult LookAtRows(bool canStop);
   bool JudgeRows(const TRecipientPassResult &result);
@@ -98,6 +100,7 @@ private:
   TSendOrder order_;
   TRowFaults faults_;
   std::optional<TQualificationRules> rules_;
+  std::vector<TAlikePerson> alike_;         // who of the list seems to have another address
   std::vector<TRowId> former_;              // sorted; rows with addresses at which nobody gets it
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
   std::vector<TRowId> toMend_;              // that the person has had marked

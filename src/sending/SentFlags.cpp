@@ -13,6 +13,7 @@
 #include "recipients/Namesakes.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
+#include "sending/ReturnedMails.h"
 #include "session/CampaignFolders.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
@@ -46,49 +47,32 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 
-namespace {
-
-/// From which addresses, by their keys, mails have come back: also of people who are off the bounces since.
-class TReturnedMails {
-public:
-  TReturnedMails(const TSession &session, std::span<const std::string> records) {
-    std::map<std::string, std::string> letters; // and in which record each stands
-    for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
-      if (std::ranges::find(records, folder.RecordId) != records.end())
-        for (const std::string &id : {folder.TrackingId, folder.CampaignId}) letters[LowerText(id)] = folder.RecordId;
-    letters.erase("");
-    const auto take = [&](std::string_view address, std::string_view from, std::string_view date) {
-      const TSourceOfRow source(from);
-      auto letter = letters.find(LowerText(source.Message));
-      if (letter == letters.end()) letter = letters.find(LowerText(source.Name));
-      if (letter != letters.end()) returned_[KeyOfPerson(address)].emplace(letter->second, date);
-      else if (source.Message.empty()) unknown_.insert(KeyOfPerson(address));
-    };
-    const std::string path = session.Folders.Blacklists + ListName::Bounces;
-    TDataList bounces;
-    LoadList(bounces, path);
-    const TBounceColumns columns(bounces);
-    for (const TRow row : bounces.Rows())
-      take(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
-    ForEachEarlierRow(path, [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
+/// Whoever copies a campaign may forget to write the new text.
+static std::unordered_set<std::string> PeopleOfRecords(const TCampaign &campaign,
+                                                       const std::vector<std::string> &records,
+                                                       const std::vector<std::string> &message,
+                                                       const TReturnedMails &returned) {
+  const bool hasBegun = campaign.Reached.Count() > 0;
+  std::unordered_set<std::string> people;
+  for (const std::string &id : records) {
+    if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
+    TRecord record(RecordPlacesOf(campaign.Folder, id));
+    record.Follow(message);
+    record.Read();
+    record.EachOfLetter([&](std::string_view key) {
+      if (!returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
+    });
   }
+  return people;
+}
 
-  /// One of the letters, or a mail that doesn't tell which one it was.
-  bool HasPerhaps(const std::string &key) const { return returned_.contains(key) || unknown_.contains(key); }
-  /// As many of them as have left for him by this record. Two of one day count as one: he is asked about.
-  bool HasAllLetters(const TRecord &record, const std::string &id, const std::string &key) const {
-    const auto returned = returned_.find(key);
-    if (returned == returned_.end()) return false;
-    const auto ofRecord = [&](const auto &mail) { return mail.first == id; };
-    return std::ranges::count_if(returned->second, ofRecord) >= std::max(record.LettersTo(key), 1);
-  }
-
-private:
-  std::map<std::string, std::set<std::pair<std::string, std::string>>> returned_; // by key: records and days
-  std::set<std::string> unknown_;
-};
-
-} // namespace
+std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
+  const std::vector<std::string> message = DigestsOfMessage(session);
+  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
+  if (records.empty()) return {};
+  return PeopleOfRecords(session.Campaign, records, message,
+                         TReturnedMails(session.Folders.Campaigns, session.Folders.Blacklists, records));
+}
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   return WhoWouldGetItAgain(session, DigestsOfMessage(session));
@@ -97,22 +81,11 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
                                             bool areMarked) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Record) return {};
-  const bool hasBegun = campaign.Reached.Count() > 0;
-  std::unordered_set<std::string> people; // whoever copies a campaign may forget to write the new text
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
-  if (records.empty()) return {};
-  const TReturnedMails returned(session, records);
-  for (const std::string &id : records) {
-    if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
-    TRecord record(RecordPlacesOf(campaign.Folder, id));
-    record.Follow(message);
-    record.Read();
-    record.EachOfLetter([&](std::string_view key) {
-      if ((areMarked || !campaign.Reached.Has(key)) && !returned.HasAllLetters(record, id, std::string(key)))
-        people.emplace(key);
-    });
-  }
+  if (!campaign.Record || records.empty()) return {};
+  const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
+  std::unordered_set<std::string> people = PeopleOfRecords(campaign, records, message, returned);
+  std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
   if (people.empty()) return {};
   std::unordered_set<std::string> all = people; // with their other addresses
   const auto reachAt = [&](const std::string &other, const std::string &reached) {
@@ -130,7 +103,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
-  const TReturnedMails returned(session, std::span(&campaign.Id, 1));
+  const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, std::span(&campaign.Id, 1));
   struct TFormer {
     std::string Key;
     bool IsBack; // there

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 class TCampaign;
@@ -17,6 +18,8 @@ class TSession;
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists);
 /// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
+/// Who has got this very message from other campaigns, or will get it as planned: keys. Not whose mail came back from there.
+std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session);
 /// Who isn't reached here and has got this very message by whichever campaign: it is a copy in which somebody forgot to write
 /// another one, or a copy has gone on with the send that was stopped here. When nobody is reached here, also by this one: perhaps
 /// a colleague has included everybody again and is about to write another message.

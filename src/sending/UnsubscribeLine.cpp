@@ -10,6 +10,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -59,15 +60,40 @@ std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content, co
   return words;
 }
 
+/// "To unsubscribe, click here": the link that such a line means, with the line. One that says it itself is found by that.
+std::vector<std::pair<std::string, const TLinkPlace *>> LinksOfLines(const std::string &html,
+                                                                     const std::vector<TLinkPlace> &places) {
+  const auto begin = [](const TLinkPlace &place) { return "( \"" + AddressInText(place.Address) + "\""; };
+  std::vector<std::pair<std::string, const TLinkPlace *>> found;
+  for (const std::string &line : StringToList(Replace(EditorHtml2Text(html, true), "\r", ""), '\n')) {
+    if (!SaysUnsubscribe(line)) continue;
+    std::vector<std::pair<size_t, const TLinkPlace *>> links; // by where they stand
+    for (const TLinkPlace &place : places)
+      if (const size_t at = place.Address.empty() ? line.npos : line.find(begin(place)); at != line.npos)
+        links.emplace_back(at, &place);
+    if (links.empty() ||
+        std::ranges::any_of(links, [](const auto &link) { return SaysUnsubscribe(link.second->Text); }))
+      continue;
+    std::ranges::sort(links);
+    const auto behind = std::ranges::find_if(
+        links, [&](const auto &link) { return SaysUnsubscribe(std::string_view(line).substr(0, link.first)); });
+    const TLinkPlace *meant = (behind == links.end() ? links.back() : *behind).second;
+    found.emplace_back(Trim(std::string_view(line).substr(0, line.find(begin(*meant)))), meant);
+  }
+  return found;
+}
+
 /// By mail he does.
 std::vector<std::string> WordsThatOnlySaySo(const TMessageContent &content, const std::vector<TLinkPlace> &places) {
   std::vector<std::string> words;
-  for (const TLinkPlace &place : places) {
+  const auto add = [&](const std::string &text, const TLinkPlace &place) {
     const TTrackedLink *link = content.Links.Find(place.Address);
     const bool unsubscribes = link && link->Tracked && link->Unsubscribe;
-    if (!unsubscribes && !IsMailToUnsubscribe(place.Address) && SaysUnsubscribe(place.Text))
-      words.push_back(place.Text + " (" + place.Address + ")");
-  }
+    if (!unsubscribes && !IsMailToUnsubscribe(place.Address)) words.push_back(text + " (" + place.Address + ")");
+  };
+  for (const TLinkPlace &place : places)
+    if (SaysUnsubscribe(place.Text)) add(place.Text, place);
+  for (const auto &[line, place] : LinksOfLines(content.GetSource(), places)) add(line, *place);
   return words;
 }
 

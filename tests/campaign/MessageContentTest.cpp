@@ -1,8 +1,10 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "message/TextOfHtml.h"
+#include "shared/Ciphers.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
 #include <gmock/gmock.h>
@@ -51,6 +53,28 @@ TEST(MessageContent, ParenthesesInAddressesOfStyles) {
   content.SetSource("<style>p{background-image:url(a.png)} a{background-image:url('b(2).png')}</style>");
   EXPECT_EQ(content.GetSource(), "<style>p{background-image:url(http://a.fr/x%281%29/a.png)} "
                                  "a{background-image:url('http://a.fr/x%281%29/b%282%29.png')}</style>");
+}
+
+/// A page that was taken out of one reader's mailbox.
+TEST(MessageContent, NobodyClicksForTheReaderOfAFormerMessage) {
+  const std::string bert = lowercaseStringToMd5("bert@x.example"), person = HTTPEncode(bert + "abcdefghijkl", true),
+                    host = "https://news.shop.example/qv/",
+                    relay = EncodeURLBase64("3\t" + bert + "\tC1\t4\thttps://shop.example/tea", true);
+  const std::pair<std::string, std::string> links[] = {
+      {"ev?3&C1&7&" + person + "&bert@x.example&info@shop.example&en", "http://YourUnsubscribeLink"},
+      {"ub?2&C1&7&1&info@shop.example&en&" + person + "&bert@x.example", "http://YourUnsubscribeLink"},
+      {"ev?3&C1&4&" + person, host + "ev?3&C1&4"},
+      {"ev?" + relay, "https://shop.example/tea"},
+      {"ev?3&C1&4", host + "ev?3&C1&4"},
+  };
+  for (const auto &[link, expected] : links) {
+    TMessageContent content;
+    content.SetSource("<a href=\"" + host + link + "\">here</a><img src=\"" + host + "ev?3&C1&-1&" + person + "\">");
+    content.SetText("Click here (" + host + link + ") or <" + host + link + ">.");
+    EXPECT_EQ(content.ContentLinks(), std::vector{expected});
+    EXPECT_THAT(content.ObjList(), testing::IsEmpty());
+    EXPECT_EQ(content.GetText(), "Click here (" + expected + ") or <" + expected + ">.");
+  }
 }
 
 TEST(MessageContent, FieldsAreRenamedEverywhere) {

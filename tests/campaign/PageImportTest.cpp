@@ -182,6 +182,15 @@ TEST(PageImport, PagesFromTheWebBringNoLocalFile) {
   }
 }
 
+TEST(PageImport, NotesOfCellsStayAtHome) {
+  TMessageContent content;
+  TScriptedAsk ask;
+  EXPECT_TRUE(ImportPage(content, "https://x.example/prices.html",
+                         "<td><a class=\"comment-indicator\"></a><comment>Buy for <b>3.00</b></comment>5.00</td>",
+                         ask));
+  EXPECT_EQ(content.GetSource(), "<td>5.00</td>");
+}
+
 TEST(PageImport, FramesAndPagesThatNoMailCanBeAreRefused) {
   TScriptedAsk ask;
   TMessageContent content;

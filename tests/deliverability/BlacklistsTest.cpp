@@ -491,6 +491,21 @@ TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   AddToBlacklist(folder + ListName::DefaultEmails, {"anna@old.example"});
   send(next);
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("anna@new.example (anna@old.example)"))) << "from his former mailbox";
+
+  AddToBlacklist(folder + ListName::DefaultEmails, {"elodie@x.example"});
+  send("Nom\tPrénom\tVille\tCourriel\nGarçon\tÉlodie\tBrest\telodie@x.example\n");
+  send("Nom\tPrénom\tVille\tCourriel\nGarçon-Petit\tÉlodie\tBrest\telodie.petit@x.example\n");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("elodie.petit@x.example (elodie@x.example)")));
+  send("Client complet\tCourriel\nGarçon Élodie\telodie.neuf@x.example\nPetit Jean\tjp@x.example\n");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("elodie.neuf@x.example (elodie@x.example)")))
+      << "whatever the column is called";
+
+  for (int i = 0; i < 4; ++i) { // however often
+    const std::string address = "anna" + std::to_string(i) + "@x.example";
+    send("Name\tTown\tCustomer no.\tEmail\nAnna Berg\tKiel\t8\t" + address + "\n");
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(address)));
+    AddToBlacklist(folder + ListName::DefaultEmails, {address});
+  }
 }
 
 /// The shop's list has the new address, and he answers from the one that got the newsletter.

@@ -30,6 +30,10 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
       {"a<span style=\"Display: None\">b<span>c</span></span><img style=\"display:none\" src=\"https://e.org/b\">d",
        "ad"},
       {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
+      {"<img src=\"https://e.org/o\" width=1 height=\"1\"><img style=\"width: 1px; height:1px\" "
+       "src=\"https://e.org/o\">a",
+       "a"},
+      {"<td><a class=\"comment-indicator\"></a><comment>buy for 3</comment>5.00</td>", "<td>5.00</td>"},
   };
   for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;
 }

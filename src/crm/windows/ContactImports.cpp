@@ -46,6 +46,7 @@ bool TContactImports::Run(const std::string &name, const char *problem, int hidd
                         line("qsCRMNbUpdatedContact", counts.Updated) + "\n" +
                         line("qsCRMNbErrorContact", counts.Errors);
   if (counts.Others) numbers += "\n" + line("qsCRMNbOthersAtAddress", counts.Others) + counts.FirstOthers;
+  if (counts.NewOwners) numbers += "\n" + line("qsCRMNbNewOwners", counts.NewOwners) + counts.FirstNewOwners;
   if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped) + counts.FirstSkipped;
   if (counts.Deleted) numbers += "\n" + line("qsCRMNbDeletedContact", counts.Deleted);
   if (hiddenRows) numbers += "\n\n" + LocFormat("qsImportHiddenRows", hiddenRows);

@@ -7,6 +7,7 @@
 #pragma once
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListFiles.h"
+#include "deliverability/lists/SeenAddresses.h"
 #include <functional>
 #include <memory>
 #include <set>
@@ -45,6 +46,8 @@ struct TRowlistsAnswer {
   std::string Error;
   /// Ticked lists whose files are gone; a sentence for the person, empty when none is.
   std::string Missing;
+  /// Before a send: who of the campaign's list seems to be known at another address.
+  std::vector<TAlikePerson> Alike;
 };
 
 /// Makes the look-ups for the open campaign. The page of the lists does, since it may hold edits that no file has yet.

@@ -67,7 +67,7 @@ std::unordered_set<uint64_t> TSeenAddresses::OthersOf(const std::unordered_set<u
   };
   eachPerson([&](std::span<const TSeenAddress> person) {
     const SeenBy kind = KindOfSeen(person.front().Person);
-    if (kind == SeenBy::AnyNumber || person.size() < 2 || std::ssize(person) > MostAlike) return;
+    if (kind == SeenBy::AnyNumber || person.size() < 2 || AreMany(kind, person, addresses)) return;
     for (const TSeenAddress &one : person)
       for (const TSeenAddress &other : person)
         if (addresses.contains(one.Address) && !(other.Address & Beside) && !addresses.contains(other.Address) &&

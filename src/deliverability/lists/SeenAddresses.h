@@ -5,7 +5,10 @@
 // and by one name with a customer number or a telephone, which stay when somebody marries; and with them their addresses. There
 // are only digests in it. MeetPeople (deliverability/SeenPeople.h) fills it from the list of each send.
 #pragma once
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <set>
 #include <span>
 #include <string>
@@ -20,6 +23,12 @@ struct TSeenAddress {
   auto operator<=>(const TSeenAddress &) const = default;
 };
 
+/// Somebody in a list who seems to have another address, too: SeenAddress of it.
+struct TAlikePerson {
+  std::string Address;
+  uint64_t Other;
+};
+
 /// By what somebody is known beside his names. Two who have different numbers are two people, whatever else they share.
 enum class SeenBy : uint8_t { Value = 0, AnyNumber = 1, Number = 2 };
 uint64_t SeenPerson(std::string_view known, SeenBy by);
@@ -29,8 +38,13 @@ uint64_t SeenAddress(std::string_view who);
 
 class TSeenAddresses {
 public:
-  /// "Anne Martin" of Paris may be many people.
-  static constexpr std::ptrdiff_t MostAlike = 2;
+  /// "Anne Martin" of Paris may be many people. Those of whom a person has said that they are one don't count.
+  template <class TPeople, class TSaidNo> static bool AreMany(SeenBy by, const TPeople &people, const TSaidNo &saidNo) {
+    constexpr std::ptrdiff_t most = 2, mostOfOne = 50; // he keeps his number, however often he moves
+    if (by == SeenBy::Number || std::ssize(people) <= most) return std::ssize(people) > mostOfOne;
+    return std::ranges::count_if(
+               people, [&](const TSeenAddress &seen) { return !saidNo.contains(seen.Address & ~Beside); }) > most;
+  }
   /// Of an address: another one of the same person, or namesake, was seen together with it.
   static constexpr uint64_t Beside = 1;
 

@@ -1,6 +1,7 @@
 #include "editor/windows/DesignView.h"
 #include "campaign/ForeignFiles.h"
 #include "editor/FontSizes.h"
+#include "editor/PastedHtml.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/EditorPaste.h"
@@ -179,6 +180,8 @@ void TDesignView::Paste(Pasted what) {
 }
 
 void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
+  if (!isOwn && data.hasHtml() && TellsStrangers(data.html().toStdString())) // named before the send, as of an import
+    workspace_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsMessageGiven = true; });
   const std::vector<std::string> leftOut = PasteInto(*editor_, data, Pictures(), isOwn);
   PostOnce(this, "left out", [this, leftOut] { TellLeftOut(workspace_.Ask, leftOut, "qsPicturesNotPasted"); });
 }

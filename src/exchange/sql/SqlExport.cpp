@@ -12,6 +12,7 @@
 #include <fmt/format.h>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -413,14 +414,25 @@ std::string ColumnNameFor(SqlKind kind, const std::string &caption, const std::v
   return name;
 }
 
+/// Couples share one, and some people have none: a key would refuse them.
+static bool HasEachAnAddress(const TDataList &list, int email) {
+  std::unordered_set<std::string> known;
+  for (const TRow row : list.Rows())
+    if (const std::string address = LowerText(TrimView(row.GetField(email)));
+        address.empty() || !known.insert(address).second)
+      return false;
+  return true;
+}
+
 void CreateNewTable(TSqlConnection &connection, const std::string &table, const TDataList &list,
                     const std::vector<int> &fields) {
   const SqlKind kind = connection.Kind();
+  const int email = list.GetFieldByContent(ContentKind::Email);
   std::vector<std::string> names, columns;
   for (const int field : fields) {
     names.push_back(ColumnNameFor(kind, list.getFieldCaption(field), names));
     columns.push_back(QuotedColumn(kind, names.back()) + " " +
-                      TypeFor(kind, list, field, list.GetFieldContent(field) == ContentKind::Email));
+                      TypeFor(kind, list, field, field == email && HasEachAnAddress(list, email)));
   }
   connection.Rows("CREATE TABLE " + QuotedTable(kind, table) + " (" + Joined(columns, ", ") + ")" +
                   (kind == SqlKind::MySql ? " CHARACTER SET utf8mb4" : ""));

@@ -19,6 +19,8 @@
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QScopedValueRollback>
+#include <optional>
+#include <utility>
 
 namespace {
 
@@ -58,6 +60,15 @@ std::string TextOfDoubtful(const TCampaign &campaign) {
     text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), NamesInLine(people));
   }
   return text;
+}
+
+/// That a radio button stands for.
+std::optional<SendKind> KindOf(std::string_view radio) {
+  constexpr std::pair<const char *, SendKind> kinds[] = {
+      {"RadioTest", SendKind::Test}, {"RadioSend", SendKind::Now}, {"RadioScheduledSend", SendKind::Scheduled}};
+  for (const auto &[name, kind] : kinds)
+    if (EqualNoCase(name, radio)) return kind;
+  return std::nullopt;
 }
 
 } // namespace
@@ -334,7 +345,11 @@ TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argu
     });
   run("BtnDeleteSignature", &TSendCommands::DeleteSignature);
   run("BtnUnsubscribePreview", &TSendCommands::UnsubscribePreview);
-  if (EqualNoCase(name, "BtnSend")) Later("BtnSend", [this] { commands_.Send(kind_); });
+  if (EqualNoCase(name, "BtnSend")) {
+    kind_ = KindOf(argument).value_or(
+        kind_); // "Send the test" sends a test, whatever was clicked before the page showed it
+    Later("BtnSend", [this] { commands_.Send(kind_); });
+  }
   if (EqualNoCase(name, "BtnEditLngCol")) Later(name, [this] { commands_.DoOptionClickEvent("-1"); });
   return "";
 }
@@ -342,13 +357,10 @@ TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argu
 void TSendViews::CheckClick(TPageCall &call) {
   const std::string name = call[0].Text();
   if (EqualNoCase(name, "CloseHintZone")) return Later(name, [] { THintZones::Instance().ShowAllHintZones(false); });
-  constexpr std::pair<const char *, SendKind> kinds[] = {
-      {"RadioTest", SendKind::Test}, {"RadioSend", SendKind::Now}, {"RadioScheduledSend", SendKind::Scheduled}};
-  for (const auto &[radio, kind] : kinds)
-    if (EqualNoCase(name, radio)) {
-      kind_ = kind;
-      return ShowSendBtn(call.Changes);
-    }
+  if (const auto kind = KindOf(name)) {
+    kind_ = *kind;
+    return ShowSendBtn(call.Changes);
+  }
   const bool wasRouted = settings_.GetChecked("CheckUseRouting");
   settings_.Check(name, call[1].Flag());
   if (wasRouted && !settings_.GetChecked("CheckUseRouting"))

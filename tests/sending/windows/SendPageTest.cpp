@@ -176,6 +176,9 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   person.Then(confirm);
   std::optional<std::string> ended;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
+  Click("Sendwb2", "RadioSend");
+  Eval("Sendwb2",
+       "document.getElementById('RadioTest').checked = true"); // a late word of the program: it says "Send the test"
   Click("Sendwb2", "BtnSend");
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
   EXPECT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);

@@ -6,11 +6,13 @@
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
+#include "data/RowsWhere.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "message/MsgBuilder.h"
 #include "online/AccountTexts.h"
@@ -1835,6 +1837,17 @@ TEST_F(SendSession, ThePageWhereAnotherCompanysPeopleUnsubscribeIsAskedAbout) {
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(page)));
 }
 
+TEST_F(SendSession, TheLinkThatALineAboutUnsubscribingMeansIsNamed) {
+  Track(campaign(), 0, false);
+  campaign().Content.SetSource(
+      "<p>A <a href=\"https://shop.example\">shop</a>. To unsubscribe, "
+      "<a href=\"https://maker.example/out?c=77\">click here</a>. <a href=\"https://x.example\">Help</a></p>");
+  ask.Answer(Modal::Cancel);
+  EXPECT_FALSE(PrepareUnsubscribing(*workspace, windows));
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("click here (https://maker.example/out?c=77)"),
+                                           Not(HasSubstr("x.example)")), Not(HasSubstr("shop.example)")))));
+}
+
 TEST_F(SendSession, WhoHasItAtHisFormerAddressIsAskedAbout) {
   MakeList(3);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
@@ -1852,6 +1865,45 @@ TEST_F(SendSession, WhoHasItAtHisFormerAddressIsAskedAbout) {
   EXPECT_EQ(server.Mails().back().Recipients, std::vector<std::string>{"new@y.example"});
 }
 
+/// She rings up, and her new address is typed in: beside the former row, in its place, or into a copy of the campaign.
+TEST_F(SendSession, WhoHasItByHisDetailsIsAskedAboutWhereverHeCameFrom) {
+  const auto typeIn = [&](const std::vector<std::string> &values) {
+    const TRow row = workspace->Recipients.InsertPerson({});
+    for (size_t i = 0; i < values.size(); ++i) workspace->Recipients.SetCell(row, static_cast<int>(i), values[i]);
+  };
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\tFirst name\tName\tPhone\n"
+                                             "carmen@old.example\tCarmen\tVidal\t600111222\n"
+                                             "pedro@old.example\tPedro\tSantos\t600333444\n"),
+            2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  typeIn({"carmen@new.example", "Carmen", "Vidal", "600111222"});
+  typeIn({"other@new.example", "Carmen", "Soto", "600555666"});
+  ask.Answer(Modal::Yes); // nothing more for her
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("carmen@new.example (carmen@old.example)")));
+  EXPECT_EQ(server.Reached().back(), "other@new.example");
+
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Recipients.DeleteRows({list().Get(1)}));
+  typeIn({"pedro@new.example", "Pedro", "Santos", "600333444"});
+  ask.Asked.clear();
+  ask.Answer(Modal::No); // once more
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("pedro@new.example")));
+
+  ask.AnswerText("Copy");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Recipients.DeleteRows(RowsWhere(list().Rows(), [](const TRow &) { return true; })));
+  typeIn({"soto@third.example", "Carmen", "Soto", "600555666"});
+  ask.Asked.clear();
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("soto@third.example")));
+  EXPECT_EQ(server.Mails().size(), 4U);
+}
+
 /// Somebody reads his checklist while a colleague sends a copy.
 TEST_F(SendSession, WhoGetsTheMessageFromACopyMeanwhileIsLeftToIt) {
   struct : TScriptedSendDialogs {
@@ -1860,11 +1912,12 @@ TEST_F(SendSession, WhoGetsTheMessageFromACopyMeanwhileIsLeftToIt) {
   } reading;
   reading.OnCheck = [&] {
     TSendRecord copy(RecordPlacesOf(campaign().Folder, NewRecordId()), "", DigestOfMessage(*workspace));
-    const std::vector people{KeyOfAddress(Address(1), list())};
+    const std::vector people{KeyOfAddress(Address(1), list()), KeyOfPerson("former@x.example")};
     copy.Announce(people);
     copy.Write(people, MessageFate::Arrived);
+    KeepMoved(workspace->Folders.Blacklists, {{KeyOfPerson("former@x.example"), Address(3)}});
   };
-  MakeList(3);
+  MakeList(4);
   workspace->Sending.Dialogs = &reading;
   workspace->Program.CheckList = 1;
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);

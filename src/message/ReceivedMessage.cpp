@@ -1,0 +1,53 @@
+#include "message/ReceivedMessage.h"
+#include "message/LinkPlaces.h"
+#include "shared/Ciphers.h"
+#include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
+#include "shared/Urls.h"
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr std::array<std::string_view, 2> Pages{"/qv/ev?", "/qv/ub?"}; // of hits and of questions at the online service
+
+/// Where the query of such a page begins, npos without one.
+size_t QueryOfService(std::string_view address) {
+  for (const std::string_view page : Pages)
+    if (const size_t at = address.find(page); at != address.npos) return at + page.size();
+  return address.npos;
+}
+
+bool Unsubscribes(const TTrackedAddress &hit) {
+  const std::string email = hit.Fields.empty() ? "" : HTTPDecode(hit.Fields.front(), true);
+  return hit.AsksFirst || ReadPageAddress(hit.Own) ||
+         (email.find('@') != email.npos && lowercaseStringToMd5(email) == hit.Recipient);
+}
+
+} // namespace
+
+std::string AddressForAll(std::string_view address) {
+  const size_t query = QueryOfService(address);
+  const auto hit = query == address.npos ? std::nullopt : ReadTrackedAddress(address.substr(query));
+  if (!hit || hit->Recipient.empty()) return std::string(address);
+  if (Unsubscribes(*hit)) return std::string(UnsubscribePlaceholder);
+  if (hit->Link == -1) return "about:blank";
+  if (!hit->Own.empty()) return hit->Own;
+  return std::string(address.substr(0, query)) + "3&" + HTTPEncode(hit->Campaign, true) + "&" +
+         std::to_string(hit->Link);
+}
+
+std::string TextForAll(std::string_view text) {
+  constexpr std::string_view around = " \t\r\n\"'<>()";
+  std::string changed;
+  size_t done = 0;
+  for (size_t at = QueryOfService(text); at != text.npos;) {
+    const size_t before = text.find_last_of(around, at), begin = before == text.npos ? 0 : before + 1,
+                 end = std::min(text.find_first_of(around, at), text.size());
+    changed.append(text, done, begin - done) += AddressForAll(text.substr(begin, end - begin));
+    done = end;
+    const size_t next = QueryOfService(text.substr(end));
+    at = next == text.npos ? next : end + next;
+  }
+  return changed.append(text, done);
+}

@@ -1,0 +1,40 @@
+#include "sending/ReturnedMails.h"
+#include "campaign/Record.h"
+#include "deliverability/lists/EarlierRows.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/RoutingBounces.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "session/CampaignFolders.h"
+#include "shared/Charsets.h"
+#include <algorithm>
+#include <string_view>
+
+TReturnedMails::TReturnedMails(const std::string &campaignsFolder, const std::string &blacklistsFolder,
+                               std::span<const std::string> records) {
+  std::map<std::string, std::string> letters; // and in which record each stands
+  for (const TCampaignFolder &folder : CampaignFolders(campaignsFolder))
+    if (std::ranges::find(records, folder.RecordId) != records.end())
+      for (const std::string &id : {folder.TrackingId, folder.CampaignId}) letters[LowerText(id)] = folder.RecordId;
+  letters.erase("");
+  const auto take = [&](std::string_view address, std::string_view from, std::string_view date) {
+    const TSourceOfRow source(from);
+    auto letter = letters.find(LowerText(source.Message));
+    if (letter == letters.end()) letter = letters.find(LowerText(source.Name));
+    if (letter != letters.end()) returned_[KeyOfPerson(address)].emplace(letter->second, date);
+    else if (source.Message.empty()) unknown_.insert(KeyOfPerson(address));
+  };
+  const std::string path = blacklistsFolder + ListName::Bounces;
+  TDataList bounces;
+  LoadList(bounces, path);
+  const TBounceColumns columns(bounces);
+  for (const TRow row : bounces.Rows())
+    take(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
+  ForEachEarlierRow(path, [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
+}
+
+bool TReturnedMails::HasAllLetters(const TRecord &record, const std::string &id, const std::string &key) const {
+  const auto returned = returned_.find(key);
+  if (returned == returned_.end()) return false;
+  const auto ofRecord = [&](const auto &mail) { return mail.first == id; };
+  return std::ranges::count_if(returned->second, ofRecord) >= std::max(record.LettersTo(key), 1);
+}
