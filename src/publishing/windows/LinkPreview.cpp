@@ -15,14 +15,15 @@
 
 namespace {
 
-/// A site can't use this browser to reach what itself may not.
+/// A site can't use this browser to reach what itself may not. And a look changes nothing there: pages that unsubscribe whoever
+/// comes by his own link do so with a form that they send themselves.
 class TOutsideFilter : public TRequestFilter {
 public:
   TOutsideFilter(std::function<bool(const std::string &)> mayFetch, QObject *parent)
       : TRequestFilter(PageKind::Web, parent), mayFetch_(std::move(mayFetch)) {}
   void interceptRequest(QWebEngineUrlRequestInfo &info) override {
     TRequestFilter::interceptRequest(info);
-    if (!mayFetch_(info.requestUrl().toString().toStdString())) info.block(true);
+    if (info.requestMethod() != "GET" || !mayFetch_(info.requestUrl().toString().toStdString())) info.block(true);
   }
 
 private:

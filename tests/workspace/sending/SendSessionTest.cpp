@@ -1881,7 +1881,7 @@ TEST_F(SendSession, WhoHasItByHisDetailsIsAskedAboutWhereverHeCameFrom) {
   ask.Answer(Modal::Yes); // nothing more for her
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("carmen@new.example (carmen@old.example)")));
-  EXPECT_EQ(server.Reached().back(), "other@new.example");
+  EXPECT_THAT(server.Reached(), ElementsAre("carmen@old.example", "other@new.example", "pedro@old.example"));
 
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(workspace->Recipients.DeleteRows({list().Get(1)}));
