@@ -190,6 +190,10 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
     shown.Add(item);
     if (item.Tag == HtmlTag::NOSCRIPT) inNoScript = item.Kind == HtmlItemKind::OpeningTag;
     if (item.Opens(HtmlTag::META)) CorrectCharset(item, charset_);
+    if (item.Opens(
+            HtmlTag::A)) // where mail programs keep the address of a link that they have changed: it names a reader
+      for (const char *copy : {"originalsrc", "data-saferedirecturl"})
+        if (!item.StringbyName(copy).empty()) item.ChangeParam(copy, "");
     // A blank, lest what stands around it become a tag.
     if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace(" ");
     else ChangeAddresses(item, change);

@@ -26,15 +26,30 @@ bool Unsubscribes(const TTrackedAddress &hit) {
 
 } // namespace
 
-std::string AddressForAll(std::string_view address) {
+/// Mail servers put the links of whatever they receive into addresses of their own, some twice.
+static std::string Unwrapped(std::string_view address) {
+  constexpr int most = 3;
+  std::string inner(address);
+  for (int i = 0; i < most && QueryOfService(inner) == inner.npos; ++i) {
+    const size_t page = std::min(PosFromNoCase("%2Fqv%2Fe", inner), PosFromNoCase("%2Fqv%2Fu", inner)),
+                 twice = std::min(PosFromNoCase("%252Fqv%252Fe", inner), PosFromNoCase("%252Fqv%252Fu", inner)),
+                 at = std::min(page, twice);
+    if (at == inner.npos) return std::string(address);
+    const size_t begin = inner.find_last_of("=&?/", at) + 1; // npos + 1 is 0
+    inner = HTTPDecode(inner.substr(begin, inner.find('&', at) - begin), true);
+  }
+  return QueryOfService(inner) == inner.npos ? std::string(address) : inner;
+}
+
+std::string AddressForAll(std::string_view written) {
+  const std::string address = Unwrapped(written);
   const size_t query = QueryOfService(address);
   const auto hit = query == address.npos ? std::nullopt : ReadTrackedAddress(address.substr(query));
-  if (!hit || hit->Recipient.empty()) return std::string(address);
+  if (!hit || hit->Recipient.empty()) return std::string(written);
   if (Unsubscribes(*hit)) return std::string(UnsubscribePlaceholder);
   if (hit->Link == -1) return "about:blank";
   if (!hit->Own.empty()) return hit->Own;
-  return std::string(address.substr(0, query)) + "3&" + HTTPEncode(hit->Campaign, true) + "&" +
-         std::to_string(hit->Link);
+  return address.substr(0, query) + "3&" + HTTPEncode(hit->Campaign, true) + "&" + std::to_string(hit->Link);
 }
 
 std::string TextForAll(std::string_view text) {

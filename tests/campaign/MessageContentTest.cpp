@@ -67,6 +67,12 @@ TEST(MessageContent, NobodyClicksForTheReaderOfAFormerMessage) {
       {"ev?" + relay, "https://shop.example/tea"},
       {"ev?3&C1&4", host + "ev?3&C1&4"},
   };
+  const std::string own = host + links[0].first, wrapped = "https://safe.example/?url=" + UrlStr(own) + "&data=05%7C02";
+  for (const std::string &address : {wrapped, "https://again.example/?u=" + UrlStr(wrapped)}) { // by mail servers
+    TMessageContent content;
+    content.SetSource("<a originalsrc=\"" + own + "\" href=\"" + address + "\">here</a>");
+    EXPECT_EQ(content.GetSource(), "<a originalsrc=\"\" href=\"http://YourUnsubscribeLink\">here</a>");
+  }
   for (const auto &[link, expected] : links) {
     TMessageContent content;
     content.SetSource("<a href=\"" + host + link + "\">here</a><img src=\"" + host + "ev?3&C1&-1&" + person + "\">");
