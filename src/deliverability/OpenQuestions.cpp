@@ -115,6 +115,7 @@ void TOpenQuestions::AddSettled(TOtherPeople &others) const {
 
 /// The answer holds for those whom the question was about, and for nobody who has come since.
 bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text) {
+  if (claim == TClaim::Moved && people.size() > 1) return AskAboutEachMoved(people);
   const TAct act = AskAct(session_.Ask, {.text = text,
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
@@ -130,6 +131,33 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
   for (const auto &[message, readers] : clicks)
     if (!message.empty()) KeepSaidNoTo(folder_, message, readers);
   if (claim != TClaim::Doubtful) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, people);
+  return true;
+}
+
+/// One of them has asked to be written to again, and another one is a namesake.
+bool TOpenQuestions::AskAboutEachMoved(const std::set<std::string> &people) {
+  std::map<std::string, std::string> others; // blocked addresses, by the present ones
+  for (const TUnsettledPerson &person : LoadUnsettled(folder_))
+    if (person.Claim == TClaim::Moved && people.contains(person.Who))
+      if (std::string &other = others[person.Who]; other.empty() && !IsKeyOfPerson(person.Message))
+        other = person.Message;
+  TTicksQuestion question{.text = Loc("qsMovedEach"),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .names = Loc("qsWishesWho"),
+                          .texts = Loc("qsMovedOther"),
+                          .act = "qsWishesBlock",
+                          .none = "qsWishesBlockNobody"};
+  for (const auto &[who, other] : others) question.rows.push_back({.name = who, .text = other, .ticked = true});
+  const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
+  if (!ticks) return false;
+  std::set<std::string> blocked;
+  for (size_t row = 0; row < ticks->size(); ++row)
+    if (ticks->at(row)) blocked.insert(question.rows[row].name);
+  ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
+    const bool isAsked = person.Claim == TClaim::Moved && people.contains(person.Who);
+    return isAsked ? std::optional(blocked.contains(person.Who)) : std::nullopt;
+  });
+  if (!blocked.empty()) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, blocked);
   return true;
 }
 
