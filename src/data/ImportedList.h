@@ -33,6 +33,7 @@ struct TImportedList {
   int FirstUneven = 0;                  // its number, from 1
   int LineBreaks = 0;                   // within cells, which are blanks now
   int HiddenRows = 0;                   // that a spreadsheet doesn't show, and that were left out
+  int StruckRows = 0;                   // that are struck out there, likewise
   bool NeedsAddress = false;            // nobody comes in without one
   bool ComesWithMessage = false;        // so its sent flags say who has this one
   std::string SaidNo;                   // of a campaign: who wants no more of its messages (lists/BlockedElsewhere.h)

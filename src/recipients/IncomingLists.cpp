@@ -239,6 +239,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
+  if (imported.StruckRows) result += "||" + LocFormat("qsImportStruckRows", imported.StruckRows);
   if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
@@ -327,6 +328,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   emit DestFileChanged();
   std::string result;
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
+  if (imported.StruckRows) result += "||" + LocFormat("qsImportStruckRows", imported.StruckRows);
   if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   std::vector<std::string> reached = AddressesOfMoved(List(), moved);

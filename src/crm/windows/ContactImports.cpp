@@ -36,7 +36,8 @@ static std::string ReportOnDates(const TImportCounts &counts) {
   return text;
 }
 
-bool TContactImports::Run(const std::string &name, const char *problem, int hiddenRows, const TWork &import) {
+bool TContactImports::Run(const std::string &name, const char *problem, const TImportedList &from,
+                          const TWork &import) {
   TImportCounts counts;
   bool succeeded = false;
   workspace_.Ask.RunWithProgress(LocFormat("qsActionProgressImportCampaignCRMCaption", name), true,
@@ -49,7 +50,8 @@ bool TContactImports::Run(const std::string &name, const char *problem, int hidd
   if (counts.NewOwners) numbers += "\n" + line("qsCRMNbNewOwners", counts.NewOwners) + counts.FirstNewOwners;
   if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped) + counts.FirstSkipped;
   if (counts.Deleted) numbers += "\n" + line("qsCRMNbDeletedContact", counts.Deleted);
-  if (hiddenRows) numbers += "\n\n" + LocFormat("qsImportHiddenRows", hiddenRows);
+  if (from.HiddenRows) numbers += "\n\n" + LocFormat("qsImportHiddenRows", from.HiddenRows);
+  if (from.StruckRows) numbers += "\n\n" + LocFormat("qsImportStruckRows", from.StruckRows);
   if (counts.GreetingsNotRead)
     numbers += "\n\n" + LocFormat("qsCRMGreetingsNotRead", counts.GreetingsNotRead, counts.FirstGreetingNotRead);
   numbers += ReportOnDates(counts);
@@ -75,7 +77,7 @@ void TContactImports::ImportFrom(RecipientSource source) {
       imported->Source.starts_with('/') ? FileNameOf(imported->Source) : SourceName(imported->Source);
   const auto choice = TAssocChp(crm_, groups_, imported->List, name).Execute();
   if (!choice) return;
-  Run(name, "qsCRMImportContactError", imported->HiddenRows, [&](TProgress &progress, TImportCounts &counts) {
+  Run(name, "qsCRMImportContactError", *imported, [&](TProgress &progress, TImportCounts &counts) {
     return ImportList(crm_, imported->List, *choice, progress, counts);
   });
 }
@@ -118,7 +120,7 @@ bool TContactImports::ImportCampaign(const std::string &name, std::vector<std::s
   }
   const auto choice = TAssocChp(crm_, groups_, campaign->Recipients, name).Execute();
   if (!choice) return false;
-  return Run(name, "qsCRMImportResultError", 0, [&](TProgress &progress, TImportCounts &counts) {
+  return Run(name, "qsCRMImportResultError", {}, [&](TProgress &progress, TImportCounts &counts) {
     return ImportFullCampaignIntoBase(crm_, *campaign, *choice, progress, counts,
                                       UnsubscribeJudgeOf(*campaign, workspace_.Folders.Blacklists));
   });

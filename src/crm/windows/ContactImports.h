@@ -20,8 +20,8 @@ private:
   bool ImportCampaign(const std::string &name, std::vector<std::string> &empty);
   std::optional<TCampaignDocument> Load(const std::string &folder);
   using TWork = std::function<bool(TProgress &progress, TImportCounts &counts)>;
-  /// False when it was stopped. `hiddenRows` of a spreadsheet were left out.
-  bool Run(const std::string &name, const char *problem, int hiddenRows, const TWork &import);
+  /// False when it was stopped. `from`: the list, which may have come in without some rows.
+  bool Run(const std::string &name, const char *problem, const TImportedList &from, const TWork &import);
 
   TWorkspace &workspace_;
   TCRM &crm_;

@@ -42,8 +42,12 @@ public:
   void Start(std::string_view name, const TAttributes &attributes) override {
     if (isCell_) return StartInCell(name, attributes);
     if (name == "table") isTable_ = attributes["name"] == table_;
-    if (!isTable_) return;
-    if (name == "table-row") {
+    if (!isTable_) return StartOfStyle(name, attributes);
+    if (name == "table-column") {
+      const size_t end = struckColumns_.size() + static_cast<size_t>(CountOf(attributes["number-columns-repeated"]));
+      struckColumns_.resize(std::min<size_t>(end, ColumnCount),
+                            struck_.contains(attributes["default-cell-style-name"]));
+    } else if (name == "table-row") {
       cells_.clear();
       column_ = 0;
       times_ = CountOf(attributes["number-rows-repeated"]);
@@ -52,6 +56,9 @@ public:
       isCell_ = true;
       text_.clear();
       width_ = CountOf(attributes["number-columns-repeated"]);
+      const std::string_view style = attributes["style-name"];
+      const auto column = static_cast<size_t>(column_);
+      isStruck_ = style.empty() ? column < struckColumns_.size() && struckColumns_[column] : struck_.contains(style);
       if (const int rows = CountOf(attributes["number-rows-spanned"]); rows > 1)
         rows_.Merge(row_, column_, row_ + std::min(rows, RowCount) - 1);
       hasFormula_ = !attributes["formula"].empty();
@@ -82,6 +89,14 @@ private:
   static constexpr size_t LongestCell = 4 * 32'767;
   static constexpr int ColumnCount = 16'384, RowCount = 1 << 20;
 
+  void StartOfStyle(std::string_view name, const TAttributes &attributes) {
+    if (name == "style") style_ = attributes["family"] == "table-cell" ? attributes["name"] : "";
+    if (style_.empty()) return;
+    if (name == "style" && struck_.contains(attributes["parent-style-name"])) struck_.insert(style_);
+    if (const std::string_view line = attributes["text-line-through-style"]; !line.empty())
+      line == "none" ? void(struck_.erase(style_)) : void(struck_.insert(style_));
+  }
+
   void StartInCell(std::string_view name, const TAttributes &attributes) {
     ++depth_;
     if (other_) return;
@@ -102,7 +117,8 @@ private:
     if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts"));     // 1035 may be the postcode 01035
     if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.NoteMissingResult(column_); // a calculated text may be empty
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
-    if (!text_.empty() && !isError_ && column_ < end) cells_.push_back({column_, end, text_}); // "#N/A" is no value
+    if (!text_.empty() && !isError_ && column_ < end)
+      cells_.push_back({column_, end, isStruck_, text_}); // "#N/A" is no value
     column_ = end;
   }
   void EndRow() {
@@ -110,9 +126,11 @@ private:
     int times = cells_.empty() ? 1 : std::min(times_, RowCount); // a sheet ends with a million empty rows
     for (int i = 0; i < times && !IsDone; ++i) {
       rows_.StartRow(row_ + i);
-      for (const auto &[column, end, text] : cells_)
+      for (const auto &[column, end, isStruck, text] : cells_) {
+        rows_.SetStruck(isStruck);
         for (int next = column; next < end; ++next) rows_.Cell(next, text);
-      if (isHidden_ && rows_.HideRow(times)) times = 1;
+      }
+      if (rows_.LeaveOut(isHidden_, times)) times = 1;
       IsDone = !rows_.EndRow(BytesRead, BytesTotal);
     }
     row_ = std::min(row_ + std::min(times_, RowCount), RowCount);
@@ -122,14 +140,18 @@ private:
   TSheetRows &rows_;
   struct TCell {
     int Column, End; // equal ones up to there
+    bool IsStruck;
     std::string Text;
   };
   std::vector<TCell> cells_; // of the present row
   size_t rowBytes_ = 0;
-  std::string text_;
+  std::string text_, style_;
+  std::set<std::string, std::less<>> struck_; // styles that strike cells out
+  std::vector<bool> struckColumns_;           // whose cells have such a style when they name none
   int row_ = 0, column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0;
   int depth_ = 0, other_ = 0; // in the cell, and where something begins that isn't its text
-  bool isTable_ = false, isCell_ = false, isHidden_ = false, hasFormula_ = false, isError_ = false, hasValue_ = false;
+  bool isTable_ = false, isCell_ = false, isHidden_ = false, isStruck_ = false, hasFormula_ = false, isError_ = false,
+       hasValue_ = false;
 };
 
 TOdsFile::TOdsFile(const std::string &path) : archive_(path) {
@@ -151,5 +173,6 @@ std::vector<std::string> TOdsFile::Tables() {
 
 void TOdsFile::Read(const std::string &table, TSheetRows &rows) {
   TCells cells(table, rows);
+  if (constexpr const char *named = "styles.xml"; archive_.Has(named)) archive_.Read(named, cells);
   archive_.Read("content.xml", cells);
 }

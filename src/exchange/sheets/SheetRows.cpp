@@ -84,6 +84,8 @@ TSheetRows::TMergedCells::value_type *TSheetRows::MergedAt(int column) {
 
 void TSheetRows::Cell(int column, std::string_view value) {
   if (value.empty() || column < column_) return;
+  ++cells_;
+  if (isStruck_) ++struckCells_, hasStruckAddress_ |= value.find('@') != value.npos;
   if (!merged_.empty()) {
     FillMerged(column);
     if (auto *merged = MergedAt(column)) {
@@ -132,9 +134,10 @@ void TSheetRows::CheckSize(size_t bytes) {
   if (bytes > most) throw ETovarelle(Loc("qsSheetTooLarge"));
 }
 
-bool TSheetRows::HideRow(int times) {
-  if (takesHidden_) return false;
-  if (text_.size() > rowStart_) hidden_ += times;
+bool TSheetRows::LeaveOut(bool isHidden, int times) {
+  const bool isStruck = hasStruckAddress_ || struckCells_ * 2 > cells_;
+  if (takesHidden_ || (!isHidden && !isStruck)) return false;
+  if (text_.size() > rowStart_) (isHidden ? hidden_ : struck_) += times;
   text_.resize(rowStart_);
   return true;
 }
@@ -150,7 +153,8 @@ bool TSheetRows::EndRow(int64_t done, int64_t total) {
     if (text_.size() > ahead && text_.capacity() - text_.size() < ahead) Reserve(text_, text_.size() * 4);
   }
   rowStart_ = text_.size();
-  column_ = 0;
+  column_ = cells_ = struckCells_ = 0;
+  hasStruckAddress_ = false;
   if (++seen_ % RowsOfStep && unasked_ < BytesOfStep) return true;
   unasked_ = 0;
   return WantsMore(done, total);
@@ -202,6 +206,7 @@ TImportedList TSheetRows::TakeList(const std::string &name) {
     text_ = {};
   }
   imported.HiddenRows = hidden_;
+  imported.StruckRows = struck_;
   imported.LineBreaks = breaks_;
   return imported;
 }

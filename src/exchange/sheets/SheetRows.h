@@ -38,9 +38,11 @@ public:
   std::string ZeroColumns() const;
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
   bool EndRow(int64_t done = 0, int64_t total = 0);
-  /// The cells of this row so far aren't seen in the sheet, by a filter, say: they are left out and counted, with as many
-  /// rows like it. False when they are wanted all the same.
-  bool HideRow(int times = 1);
+  /// Whether the cells from here on are struck out, as people do with those who want nothing more.
+  void SetStruck(bool isStruck) { isStruck_ = isStruck; }
+  /// The cells of this row so far are left out and counted, with as many rows like it, if they aren't seen in the sheet, by
+  /// a filter, say, or if its address or most of them are struck out. False when they are wanted.
+  bool LeaveOut(bool isHidden, int times = 1);
   void TakeHiddenRows() { takesHidden_ = true; }
   /// The same for readers that wait for something.
   bool WantsMore(int64_t done = 0, int64_t total = 0) const;
@@ -77,7 +79,9 @@ private:
   std::map<int, TMergedCells> merged_; // by column
   int count_ = 0;
   int seen_ = 0; // empty rows too
-  int hidden_ = 0, breaks_ = 0;
+  int hidden_ = 0, struck_ = 0, breaks_ = 0;
+  int cells_ = 0, struckCells_ = 0; // of the present row
+  bool isStruck_ = false, hasStruckAddress_ = false;
   std::set<int> lacking_; // columns with formulas without a result
   int lackingCells_ = 0;
   std::map<int, TResults> results_; // of the formulas of each column

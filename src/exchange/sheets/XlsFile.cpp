@@ -20,6 +20,7 @@ struct Kind {
     EndOfPart = 0x000A,
     Dates1904 = 0x0022,
     Cipher = 0x002F,
+    Font = 0x0031,
     Continue = 0x003C,
     CodePage = 0x0042,
     Sheet = 0x0085,
@@ -170,7 +171,8 @@ void TXlsFile::ReadShared() {
     case Kind::FormatCode:
       if (bytes.size() > 2) formats_.AddCode(LittleEndian<uint16_t>(bytes, 0), TextOf(bytes.substr(2), isUnicode_));
       break;
-    case Kind::Style: formats_.AddStyle(LittleEndian<uint16_t>(bytes, 2)); break;
+    case Kind::Font: struckFonts_.push_back(LittleEndian<uint16_t>(bytes, 2) & 8); break;
+    case Kind::Style: TakeStyle(bytes); break;
     case Kind::SharedTexts: ReadTexts(at); break;
     case Kind::Sheet:
       if (bytes.size() > 6 && !(bytes[4] & 3) && bytes[5] == 0) // seen, and no chart
@@ -179,6 +181,18 @@ void TXlsFile::ReadShared() {
     default: break;
     }
   }
+}
+
+void TXlsFile::TakeStyle(std::string_view bytes) {
+  size_t font = LittleEndian<uint16_t>(bytes, 0);
+  if (font > 4) --font; // there is no font 4
+  struckStyles_.push_back(font < struckFonts_.size() && struckFonts_[font]);
+  formats_.AddStyle(LittleEndian<uint16_t>(bytes, 2));
+}
+
+bool TXlsFile::IsStruck(std::string_view style) const {
+  const size_t number = LittleEndian<uint16_t>(style, 0);
+  return number < struckStyles_.size() && struckStyles_[number];
 }
 
 void TXlsFile::ReadTexts(size_t at) {
@@ -275,6 +289,7 @@ void TXlsFile::ReadCell(const TCellPlace &place, TSheetRows &rows) const {
   const std::string_view bytes = record.Bytes, style = bytes.substr(4), value = bytes.substr(6);
   const int column = place.Column;
   const auto boolean = [&](char state) { rows.Cell(column, TruthWord(state != 0)); };
+  rows.SetStruck(IsStruck(style));
   switch (record.Kind) {
   case Kind::SharedText:
     if (const size_t index = LittleEndian<uint32_t>(value, 0); index < texts_.size()) rows.Cell(column, texts_[index]);
@@ -286,6 +301,7 @@ void TXlsFile::ReadCell(const TCellPlace &place, TSheetRows &rows) const {
   case Kind::SmallNumbers: // a style and a number for each cell, then the last column
     for (size_t i = 0; 4 + i * 6 + 6 <= bytes.size() && column + static_cast<int>(i) < Columns; ++i) {
       const std::string_view cell = bytes.substr(4 + i * 6);
+      rows.SetStruck(IsStruck(cell));
       Number(column + static_cast<int>(i), cell, SmallNumberValue(LittleEndian<uint32_t>(cell, 2)), rows);
     }
     break;
@@ -314,7 +330,7 @@ void TXlsFile::Read(const std::string &table, TSheetRows &rows) {
     rows.StartRow(cells[i].Row);
     ReadCell(cells[i], rows);
     if (i + 1 < cells.size() && cells[i + 1].Row == cells[i].Row) continue;
-    if (hiddenRows.contains(cells[i].Row)) rows.HideRow();
+    rows.LeaveOut(hiddenRows.contains(cells[i].Row));
     if (!rows.EndRow(static_cast<int64_t>(i), static_cast<int64_t>(cells.size()))) return;
   }
 }

@@ -39,6 +39,8 @@ private:
   std::string ReadText(TParts &parts, bool hasLongLength) const;
   std::string TextOf(std::string_view bytes, bool hasLongLength) const;
   std::vector<TCellPlace> CellsOf(const TSheet &sheet, std::unordered_set<int> &hiddenRows, TSheetRows &rows) const;
+  void TakeStyle(std::string_view bytes);
+  bool IsStruck(std::string_view style) const;
   void ReadCell(const TCellPlace &place, TSheetRows &rows) const;
   void Number(int column, std::string_view style, double value, TSheetRows &rows) const;
   std::string FormulaText(size_t next) const;
@@ -52,4 +54,5 @@ private:
   std::vector<TSheet> sheets_;
   std::vector<std::string> texts_;
   mutable TCellFormats formats_;
+  std::vector<bool> struckFonts_, struckStyles_;
 };

@@ -112,22 +112,33 @@ private:
   const TRelations &relations_;
 };
 
-/// The format of each style that cells have.
+/// The format of each style that cells have, and whether it strikes them out.
 class TXlsxFile::TStyles : public TPartEvents {
 public:
   TCellFormats Formats;
   void Start(std::string_view name, const TAttributes &attributes) override {
     if (name == "numFmt") Formats.AddCode(NumberOf<int>(attributes["numFmtId"]), attributes["formatCode"]);
+    else if (name == "fonts") areFonts_ = true;
+    else if (name == "font" && areFonts_) struckFonts_.push_back(false);
+    else if (name == "strike" && areFonts_ && !struckFonts_.empty())
+      struckFonts_.back() = attributes["val"] != "0" && attributes["val"] != "false";
     else if (name == "cellXfs") areCells_ = true;
-    else if (name == "xf" && areCells_) Formats.AddStyle(NumberOf<int>(attributes["numFmtId"]));
+    else if (name == "xf" && areCells_) {
+      const auto font = NumberOf<size_t>(attributes["fontId"]);
+      Formats.AddStyle(NumberOf<int>(attributes["numFmtId"]));
+      struck_.push_back(font < struckFonts_.size() && struckFonts_[font]);
+    }
   }
   void End(std::string_view name) override {
     if (name == "cellXfs") areCells_ = false;
+    else if (name == "fonts") areFonts_ = false;
   }
   void Text(std::string_view) override {}
+  bool IsStruck(size_t style) const { return style < struck_.size() && struck_[style]; }
 
 private:
-  bool areCells_ = false;
+  std::vector<bool> struckFonts_, struck_;
+  bool areFonts_ = false, areCells_ = false;
 };
 
 /// The texts of the cells by number, one behind the other.
@@ -212,7 +223,7 @@ public:
 
 private:
   void EndRow() {
-    if (isHidden_) rows_.HideRow();
+    rows_.LeaveOut(isHidden_);
     IsDone = !rows_.EndRow(BytesRead, BytesTotal);
   }
 
@@ -221,6 +232,7 @@ private:
       if (hasFormula_ && type_ == 'n' && !isHidden_) rows_.NoteMissingResult(column_);
       return;
     }
+    rows_.SetStruck(styles_.IsStruck(style_));
     switch (type_) {
     case 's': return rows_.Cell(column_, texts_[NumberOf<size_t>(value_, SIZE_MAX)]);
     case 't': return rows_.Cell(column_, value_.find("_x") == std::string::npos ? value_ : WithoutEscapes(value_));

@@ -27,13 +27,23 @@ protected:
     file->Read(table.empty() ? file->Tables().at(0) : table, rows);
     const TImportedList imported = rows.TakeList(name);
     lineBreaks = imported.LineBreaks;
+    struckRows = imported.StruckRows;
     std::vector<std::string> lines{imported.List.Fields().Header('|')};
     for (const TRow row : imported.List.Rows()) lines.emplace_back(row.TabLine());
     return lines;
   }
   TTemporaryFolder disk;
-  int lineBreaks = 0;
+  int lineBreaks = 0, struckRows = 0;
 };
+
+TEST_F(SheetFiles, WhoIsStruckOutStaysOut) {
+  for (const char *name : {"struck.ods", "struck.xlsx", "struck.xls"}) {
+    EXPECT_THAT(Read(name), ElementsAre("Email|Name|Town", "ann@x.example\tAnn\tUlm", "town@x.example\tTown\tUlm",
+                                        "bold@x.example\tBold\tUlm"))
+        << name;
+    EXPECT_EQ(struckRows, 5) << name;
+  }
+}
 
 TEST_F(SheetFiles, AnAccessTableComesInWhole) {
   EXPECT_THAT(OpenSheetFile(disk / "contacts.accdb")->Tables(), ElementsAre("Kunden Köln", "Presse"));
