@@ -163,6 +163,7 @@ std::string WithFilesInCampaign(std::string_view html, const std::string &campai
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto file = PathOfReference(address);
     if (!file || !FileExists(*file) || IsLink(place)) return {};
+    if (IsInside(*file, campaignFolder + CampaignFolder::Included)) return {};
     const std::string own = ForeignFile(filesFrom, *file, CampaignPart::Included);
     if (std::ranges::find(refused, own) != refused.end()) return "about:blank";
     if (!own.empty()) return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, own));

@@ -2,12 +2,15 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/PageImport.h"
+#include "editor/IncludedPictures.h"
 #include "message/HtmlTokens.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/TextImport.h"
 #include <algorithm>
@@ -32,9 +35,15 @@ std::optional<std::string> ImportText(TSession &session, const TTextFileKind &ki
       session.Ask.AskFile({.kinds = kind.Kinds, .start = LastFolderOf(session, kind), .caption = caption});
   if (!file) return {};
   LastFolderOf(session, kind) = FolderOf(*file);
-  auto text = StreamConvertCodePageToUnicode(ReadFile(*file), kind.IsHtml, session.Ask);
-  if (text && kind.IsHtml && !HasTags(*text)) text = HtmlToText(*text);
-  return text;
+  const auto text = StreamConvertCodePageToUnicode(ReadFile(*file), kind.IsHtml, session.Ask);
+  if (!text || !kind.IsHtml) return text;
+  if (!HasTags(*text)) return HtmlToText(*text);
+  TMessageContent page;
+  page.CampaignFolder = kind.PicturesFolder;
+  page.CorrectHtmlLinksSep = false;
+  const std::string html = TIncludedPictures(kind.PicturesFolder).TakeObjects(*text);
+  if (!ImportPage(page, FileUrl(*file), "\xEF\xBB\xBF" + html, session.Ask)) return {};
+  return page.GetSource();
 }
 
 void ExportText(TSession &session, const TTextFileKind &kind, const std::string &caption, std::string_view text) {

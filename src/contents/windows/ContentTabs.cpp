@@ -63,15 +63,16 @@ private:
 };
 
 TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
-    : workspace_(workspace), kind_(kind), texts_(std::make_shared<TTexts>()), commands_(new TEditorCommands(*this)),
-      pages_(new TDrawTab), fields_(commands_->Menu("TBXChamp", "brackets-curly", {})) {
+    : workspace_(workspace), kind_(kind), texts_(std::make_shared<TTexts>()),
+      folder_(kind == Kind::Content ? workspace.Contents.PicturesFolder()
+                                    : TSignatures::PicturesFolder(workspace.Folders.ApplicationData())),
+      commands_(new TEditorCommands(*this)), pages_(new TDrawTab),
+      fields_(commands_->Menu("TBXChamp", "brackets-curly", {})) {
   setObjectName("ContentTabs");
   const bool isContent = kind == Kind::Content;
-  const std::string folder = isContent ? workspace.Contents.PicturesFolder()
-                                       : TSignatures::PicturesFolder(workspace.Folders.ApplicationData());
-  if (!isContent) ForcePath(folder); // nobody else makes it
+  if (!isContent) ForcePath(folder_); // nobody else makes it
   const auto held = [&](std::string TTexts::*text) {
-    return std::make_unique<THeldText>(texts_, text, folder, isContent ? &workspace.Campaign : nullptr);
+    return std::make_unique<THeldText>(texts_, text, folder_, isContent ? &workspace.Campaign : nullptr);
   };
   design_ = new TDesignView(workspace, *commands_, held(&TTexts::html));
   design_->LightenPicture = workspace.LightenPicture;
@@ -250,12 +251,13 @@ TTextFileKind FileKind(TContentTabs::Kind kind, bool isText) {
 void TContentTabs::Import() {
   TEditView *view = View();
   const bool isText = view == text_;
-  const auto text = ImportText(workspace_, FileKind(kind_, isText), Loc("qsSUBOpenContentTextFile"));
+  TTextFileKind kind = FileKind(kind_, isText);
+  kind.PicturesFolder = folder_;
+  const auto text = ImportText(workspace_, kind, Loc("qsSUBOpenContentTextFile"));
   if (!text) return;
   Html();
-  const std::string stored = isText ? *text : design_->Pictures().TakeObjects(*text);
   THeldText(texts_, isText ? &TTexts::text : &TTexts::html, "", kind_ == Kind::Content ? &workspace_.Campaign : nullptr)
-      .Set(stored);
+      .Set(*text);
   view->ShowContent();
 }
 

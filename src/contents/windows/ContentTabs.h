@@ -64,6 +64,7 @@ private:
   TWorkspace &workspace_;
   const Kind kind_;
   const std::shared_ptr<TTexts> texts_;
+  const std::string folder_; // of the pictures
   TEditorCommands *commands_;
   TDesignView *design_;
   TSourceView *source_;

@@ -5,6 +5,7 @@
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "message/MsgBuilder.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "support/Person.h"
 #include "ui/DrawTab.h"
@@ -63,6 +64,31 @@ TEST_F(Signatures, LeaveAsFilesAndComeBack) {
   EXPECT_EQ(form.ShowModal(), Modal::Ok);
   EXPECT_EQ(form.Signature().Html, "<b>été</b>");
   EXPECT_EQ(TrimView(form.Signature().Text), "été\nhiver");
+}
+
+TEST_F(Signatures, BringTheirPicturesAndKeepThem) {
+  TContentEdit form(*workspace, {"", "Shop", "", ""});
+  const std::string page = disk / "Mail/Shop.htm";
+  ForcePath(disk / "Mail/");
+  WriteFile(disk / "Mail/sig.png", "GIF89a");
+  WriteFile(page, "<html><body><p>Ann</p><img src=\"sig.png\" width=\"100\"></body></html>");
+  const std::string picture = workspace->Folders.ApplicationData() + "Signatures/Html/Included/sig.png";
+  const auto import = [&] {
+    ask.AnswerFile(page);
+    form.Tabs().Commands().Update();
+    form.Tabs().Commands().Action("TBXImport")->trigger();
+    QCoreApplication::processEvents();
+    return form.Tabs().Html();
+  };
+  person.Then([&](QWidget &) {
+    const std::string html = import();
+    EXPECT_EQ(html, "<p>Ann</p><img src=\"" + FileUrl(picture) + "\" width=\"100\">");
+    EXPECT_TRUE(FileExists(picture));
+    WriteFile(page, html); // as its export does
+    EXPECT_EQ(import(), html);
+    Click(form, "OkBut");
+  });
+  EXPECT_EQ(form.ShowModal(), Modal::Ok);
 }
 
 } // namespace
