@@ -38,7 +38,11 @@ THeaderView::THeaderView(TWorkspace &workspace)
     ShowSenderDomain(page);
     Change(page);
   });
-  connect(this, &TIE4WebBrowser::OnDocumentComplete, this, [this] { texts_.clear(); });
+  // A page that comes back after its process has ended is empty: whoever fills it anew would write over his own words.
+  connect(this, &TIE4WebBrowser::OnDocumentComplete, this, [this](bool loaded) {
+    texts_.clear();
+    if (!std::exchange(isAwaited_, false) && loaded) PrepareHeaderWebView();
+  });
   AddMethods();
   OnBoxMenu = [this](QMenu &menu, const std::string &, const TInsertText &insert) {
     UpdateFieldMenu(menu, workspace_.Recipients, insert);
@@ -49,6 +53,7 @@ THeaderView::THeaderView(TWorkspace &workspace)
 }
 
 void THeaderView::LoadAnew() {
+  isAwaited_ = true; // it gets what follows; somebody may have typed by the time it is there
   Navigate2("header.html");
   texts_.clear();
   PrepareHeaderWebView();

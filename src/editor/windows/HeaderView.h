@@ -56,7 +56,7 @@ private:
   THeaderFields fields_;
   TCheckDNSEvents senderDomain_;
   TLanguageObserver language_;
-  bool isInText_ = false;
+  bool isInText_ = false, isAwaited_ = false;
   TEarlyInput early_{*this};
   std::map<std::string, std::string> texts_; // as the page has them
 };

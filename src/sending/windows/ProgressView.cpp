@@ -92,6 +92,11 @@ TProgressView::TProgressView(TWorkspace &workspace)
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TProgressView::ShowStage);
   connect(&workspace.Sending, &TSendSession::ProgressChanged, this, &TProgressView::ShowProgress);
   connect(&workspace.Sending, &TSendSession::Ended, this, [this](const std::string &status) { ShowEnd(status); });
+  // A page that comes back after its process has ended knows nothing of a send, which nobody could stop.
+  connect(page_, &TIE4WebBrowser::OnDocumentComplete, this, [this](bool loaded) {
+    shown_.clear();
+    if (loaded) ShowStage();
+  });
   Load();
 }
 

@@ -414,6 +414,9 @@ TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {
   Click("SuiviNormalwb", "PauseBut");
   ASSERT_TRUE(isAt(SendStage::Paused));
   EXPECT_FALSE(item("PauseItem")->isEnabled());
+  Eval("SuiviNormalwb", "window.isFormer = true");
+  page->findChild<TIE4WebBrowser *>("SuiviNormalwb")->reload(); // as after the end of its process
+  ASSERT_TRUE(WaitUntil([&] { return Eval("SuiviNormalwb", "String(window.isFormer)") == "undefined"; }, 10000));
   EXPECT_TRUE(BecomesEnabled("SuiviNormalwb", "ResumeBut"));
   item("ResumeItem")->trigger();
   ASSERT_TRUE(isAt(SendStage::Sending));
