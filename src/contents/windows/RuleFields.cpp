@@ -46,13 +46,8 @@ TRuleFields::TRuleFields(const TConditionalContents &contents)
       },
       Qt::QueuedConnection); // behind the key, which shows them
   const auto list = value_->addAction(Icon("caret-down", Tone::Muted), QLineEdit::TrailingPosition);
-  list->setShortcut(Qt::Key_Down);
-  list->setShortcutContext(Qt::WidgetShortcut);
-  connect(list, &QAction::triggered, this, [this, completer] {
-    value_->setFocus();
-    completer->setCompletionPrefix("");
-    completer->complete();
-  });
+  connect(list, &QAction::triggered, this, &TRuleFields::ListValues);
+  value_->installEventFilter(this);
 
   const auto row = new QHBoxLayout(this);
   row->setContentsMargins(0, 0, 0, 0);
@@ -69,8 +64,14 @@ TRuleFields::TRuleFields(const TConditionalContents &contents)
 
 /// The list of suggestions takes all clicks and keys. What was meant for another field reaches it: else the text that a
 /// person goes on to write would land in the value.
-bool TRuleFields::eventFilter(QObject *popup, QEvent *event) {
-  const auto list = static_cast<QWidget *>(popup);
+bool TRuleFields::eventFilter(QObject *object, QEvent *event) {
+  const auto list = value_->completer()->popup();
+  if (object == value_) {
+    const bool opens = event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Down &&
+                       !list->isVisible(); // then it is the list's own key
+    if (opens) ListValues();
+    return opens;
+  }
   if (event->type() == QEvent::KeyPress) {
     const auto key = static_cast<QKeyEvent *>(event)->key();
     if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return false;
@@ -93,6 +94,12 @@ bool TRuleFields::eventFilter(QObject *popup, QEvent *event) {
                     mouse->button(), mouse->buttons(), mouse->modifiers());
   QApplication::sendEvent(target, &press);
   return true;
+}
+
+void TRuleFields::ListValues() {
+  value_->setFocus();
+  value_->completer()->setCompletionPrefix("");
+  value_->completer()->complete();
 }
 
 void TRuleFields::FillKinds() {

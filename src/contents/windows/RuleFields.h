@@ -20,7 +20,7 @@ public:
   void FocusFirstEmpty();
 
 protected:
-  bool eventFilter(QObject *popup, QEvent *event) override;
+  bool eventFilter(QObject *object, QEvent *event) override;
 
 signals:
   void Edited();
@@ -28,6 +28,7 @@ signals:
 private:
   void FillKinds();
   void ColumnChanged();
+  void ListValues();
   const TConditionalContents &contents_;
   QComboBox *field_, *kind_;
   QLineEdit *value_;

@@ -266,6 +266,22 @@ TEST_F(Contents, WhatStandsInTheValueIsNotProposed) {
   EXPECT_TRUE(WaitUntil([&] { return !isProposed(); })) << "it would take the next click";
 }
 
+TEST_F(Contents, ValuesAreChosenByKeys) {
+  TRuleFields fields(workspace->Contents);
+  fields.Show({true, "City", SeekKind::Equal, ""});
+  fields.show();
+  QApplication::setActiveWindow(&fields);
+  const auto value = static_cast<QLineEdit *>(Find(fields, "EValue"));
+  value->setFocus();
+  for (int i = 0; i < 3; ++i) { // it opens the list, then goes through it
+    QWidget *popup = QApplication::activePopupWidget();
+    QTest::keyClick(popup ? popup : value, Qt::Key_Down);
+  }
+  ASSERT_TRUE(value->completer()->popup()->isVisible());
+  QTest::keyClick(value->completer()->popup(), Qt::Key_Return);
+  EXPECT_EQ(value->text().toStdString(), workspace->Contents.KnownValues("City").at(1));
+}
+
 TEST_F(Contents, AQuestionWithoutAColumnIsNoRule) {
   const TRegle gone{true, "", SeekKind::EndsWith, "land"};
   TFAddOptionSUB form(workspace->Contents, "Shop", "South", &gone);
