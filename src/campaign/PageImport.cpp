@@ -27,6 +27,29 @@ bool IsTooLong(std::string_view html) {
   return html.size() > largest || std::ranges::count(html, '<') > mostTags;
 }
 
+/// By its first lines. Web archives begin like that, too.
+bool IsMail(std::string_view text) {
+  bool hasField = false;
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    const bool goesOn = hasField ? line.starts_with(' ') || line.starts_with('\t') : line.starts_with("From ");
+    if (goesOn) continue;
+    const std::string_view name = line.substr(0, line.find(':'));
+    const bool isField = !name.empty() && name.size() < line.size() &&
+                         std::ranges::all_of(name, [](char c) { return c > ' ' && c != '<'; });
+    if (!isField || hasField) return isField;
+    hasField = true;
+  }
+  return false;
+}
+
+/// Else people would get the bytes of another file to read.
+bool IsPage(std::string_view bytes) {
+  const bool isUtf16 = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
+  return isUtf16 || (bytes.find('<') != bytes.npos && bytes.find('\0') == bytes.npos && !IsMail(bytes));
+}
+
 bool HasFrames(std::string_view html) {
   bool found = false;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) { found |= item.Opens(HtmlTag::FRAMESET); });
@@ -197,7 +220,8 @@ bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownl
 
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
                 const TDownload &download, const std::string &filesFrom, const std::function<bool()> &agrees) {
-  const char *const refusal = IsTooLong(bytes)   ? "qsPageTooLong"
+  const char *const refusal = !IsPage(bytes)     ? "qsNoPage"
+                              : IsTooLong(bytes) ? "qsPageTooLong"
                               : HasFrames(bytes) ? "qsImportformUrlFrameSetError"
                                                  : nullptr;
   if (refusal) {

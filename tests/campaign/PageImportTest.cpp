@@ -31,9 +31,9 @@ struct TWeb {
 TEST(PageImport, AddressesAreCompletedAsPeopleTypeThem) {
   TWeb web;
   web.pages = {{"http://a.fr/", "<img src=i.png>"},
-               {"http://a.fr/news", "news"},
-               {"https://a.fr/?p=1", "page"},
-               {"http://a.fr/x.PHP", "php"}};
+               {"http://a.fr/news", "<p>news"},
+               {"https://a.fr/?p=1", "<p>page"},
+               {"http://a.fr/x.PHP", "<p>php"}};
   TScriptedAsk ask;
   TMessageContent content;
   EXPECT_TRUE(GetHtmlMessage(content, "a.fr", web.Download(), ask));
@@ -42,7 +42,7 @@ TEST(PageImport, AddressesAreCompletedAsPeopleTypeThem) {
   EXPECT_TRUE(GetHtmlMessage(content, "https://a.fr/?p=1", web.Download(), ask));
   EXPECT_TRUE(GetHtmlMessage(content, "http://a.fr/x.PHP", web.Download(), ask));
   EXPECT_FALSE(GetHtmlMessage(content, "http://b.fr/x.htm", web.Download(), ask));
-  EXPECT_EQ(content.GetSource(), "php");
+  EXPECT_EQ(content.GetSource(), "<p>php");
   EXPECT_EQ(content.SourceUrl(), "http://a.fr/x.PHP");
   EXPECT_THAT(web.asked, ElementsAre("http://a.fr/", "http://a.fr/news/", "http://a.fr/news", "https://a.fr/?p=1",
                                      "http://a.fr/x.PHP", "http://b.fr/x.htm"));
@@ -204,6 +204,22 @@ TEST(PageImport, FramesAndPagesThatNoMailCanBeAreRefused) {
   EXPECT_EQ(content.GetSource(), "<p>old");
   EXPECT_TRUE(
       ImportPage(content, "http://a.fr/", "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Frameset//EN\"><p>new", ask));
+}
+
+TEST(PageImport, FilesOfAnotherKindAreNoPages) {
+  TMessageContent content;
+  for (const auto &[file, isPage] :
+       {std::pair<std::string, bool>("To: anna@x.example\r\nSubject: News\r\n\r\n<p>cl=\r\nick", false),
+        {"From - Thu Jan 1\nReceived: by x\n\tfor y\nTo: anna@x.example\n\n<p>click", false},
+        {"From: <Saved by a browser>\r\nMIME-Version: 1.0\r\n\r\n<p>3D=", false},
+        {std::string("PK\3\4\24\0\6<p>", 10), false},
+        {"{\\rtf1 click}", false},
+        {"News: today\n<p>Prices: low", true},
+        {std::string("\xFF\xFE<\0p\0>\0", 8), true}}) {
+    TScriptedAsk ask;
+    EXPECT_EQ(ImportPage(content, "http://a.fr/", file, ask), isPage) << file;
+    EXPECT_THAT(ask.Asked, testing::SizeIs(isPage ? 0 : 1)) << file;
+  }
 }
 
 TEST(PageImport, WhatIsNoStyleSheetStaysOutside) {
