@@ -1,6 +1,7 @@
 #include "campaign/MessageContent.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/FormerLinks.h"
 #include "campaign/StoredText.h"
 #include "engine/blocks/Md5.h"
 #include "message/LinkPlaces.h"
@@ -221,6 +222,9 @@ std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths,
     address = std::move(here);
   }
   if (kind == ReferenceKind::Web) address = AddressForAll(address);
+  if (const auto link = kind == ReferenceKind::Web ? FormerLinkOf(address) : std::nullopt)
+    if (std::string own = AddressOfFormerLink(FolderAbove(CampaignFolder), link->Letter, link->Link); !own.empty())
+      address = std::move(own);
   while (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/') && !address.ends_with("://"))
     address.pop_back();
   return address;

@@ -18,10 +18,12 @@ size_t QueryOfService(std::string_view address) {
   return address.npos;
 }
 
+/// Behind the reader stand his address, that of the sender, and a language. Other links may begin with his address, too.
 bool Unsubscribes(const TTrackedAddress &hit) {
-  const std::string email = hit.Fields.empty() ? "" : HTTPDecode(hit.Fields.front(), true);
-  return hit.AsksFirst || ReadPageAddress(hit.Own) ||
-         (email.find('@') != email.npos && lowercaseStringToMd5(email) == hit.Recipient);
+  if (hit.AsksFirst || ReadPageAddress(hit.Own)) return true;
+  constexpr size_t fields = 3, language = 2;
+  return hit.Fields.size() == fields && hit.Fields[2].size() == language &&
+         lowercaseStringToMd5(HTTPDecode(hit.Fields[0], true)) == hit.Recipient;
 }
 
 } // namespace
@@ -50,6 +52,14 @@ std::string AddressForAll(std::string_view written) {
   if (hit->Link == -1) return "about:blank";
   if (!hit->Own.empty()) return hit->Own;
   return address.substr(0, query) + "3&" + HTTPEncode(hit->Campaign, true) + "&" + std::to_string(hit->Link);
+}
+
+std::optional<TFormerLink> FormerLinkOf(std::string_view address) {
+  const size_t query = QueryOfService(address);
+  const auto hit = query == address.npos ? std::nullopt : ReadTrackedAddress(address.substr(query));
+  return hit && !hit->AsksFirst && hit->Recipient.empty() && hit->Link >= 0
+             ? std::optional(TFormerLink{hit->Campaign, hit->Link})
+             : std::nullopt;
 }
 
 std::string TextForAll(std::string_view text) {

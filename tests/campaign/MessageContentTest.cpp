@@ -1,5 +1,6 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
 #include "message/TextOfHtml.h"
 #include "shared/Ciphers.h"
 #include "shared/StoredPaths.h"
@@ -64,6 +65,7 @@ TEST(MessageContent, NobodyClicksForTheReaderOfAFormerMessage) {
       {"ev?3&C1&7&" + person + "&bert@x.example&info@shop.example&en", "http://YourUnsubscribeLink"},
       {"ub?2&C1&7&1&info@shop.example&en&" + person + "&bert@x.example", "http://YourUnsubscribeLink"},
       {"ev?3&C1&4&" + person, host + "ev?3&C1&4"},
+      {"ev?3&C1&5&" + person + "&bert%40x.example&Bert", host + "ev?3&C1&5"},
       {"ev?" + relay, "https://shop.example/tea"},
       {"ev?3&C1&4", host + "ev?3&C1&4"},
   };
@@ -81,6 +83,25 @@ TEST(MessageContent, NobodyClicksForTheReaderOfAFormerMessage) {
     EXPECT_THAT(content.ObjList(), testing::IsEmpty());
     EXPECT_EQ(content.GetText(), "Click here (" + expected + ") or <" + expected + ">.");
   }
+}
+
+/// The campaign that it came from lies in the same folder.
+TEST(MessageContent, TheLinksOfAFormerMessageLeadWhereTheyDid) {
+  TTemporaryFolder folder;
+  TMessageContent may;
+  may.CampaignFolder = folder / "May/";
+  may.SetSource("<a href=\"https://shop.example/p?mail={Email}\">tea</a>");
+  TIni lists;
+  may.SaveIncludedIni(lists);
+  for (const char *part : {"May/Html", "June"}) ForcePath(folder / part);
+  WriteFile(may.CampaignFolder + CampaignFile::Included, lists.Text());
+  WriteFile(may.CampaignFolder + CampaignFile::Preferences, "[Tracking]\r\nIDCMP=LETTER7\r\n");
+  TMessageContent june;
+  june.CampaignFolder = folder / "June/";
+  june.SetSource("<a href=\"https://news.example/qv/ev?3&LETTER7&" +
+                 std::to_string(may.Links.Find("https://shop.example/p?mail={Email}")->LinkId) + "&" +
+                 HTTPEncode(lowercaseStringToMd5("bert@x.example"), true) + "&bert%40x.example\">tea</a>");
+  EXPECT_EQ(june.GetSource(), "<a href=\"https://shop.example/p?mail={Email}\">tea</a>");
 }
 
 TEST(MessageContent, FieldsAreRenamedEverywhere) {

@@ -584,10 +584,10 @@ TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
   recipients.SetCell(list.Get(3), email, "zoe@new.example");
 
   ask.Asked.clear();
-  ask.Answer(Modal::Yes);
+  ask.AnswerTicks(std::vector{true, true});
   const auto blocked = lists.CreateRowlists(true).Lists;
-  ASSERT_THAT(ask.Asked, testing::SizeIs(1));
-  EXPECT_THAT(ask.Asked[0], AllOf(HasSubstr("emile@new.example"), HasSubstr("zoe@new.example (zoe@old.example)")));
+  ASSERT_EQ(ask.Ticks.rows.size(), 2U);
+  EXPECT_EQ(ask.Ticks.rows[1].name + " " + ask.Ticks.rows[1].text, "zoe@new.example zoe@old.example");
   for (const auto &[address, isBlocked] : {std::pair("emile@new.example", true),
                                            {"zoe@new.example", true},
                                            {"anna@new.example", false},
@@ -624,11 +624,13 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
   for (const char *address : {"emile@home.example", "zoe@new.example"})
     EXPECT_FALSE(mayGetIt(address)) << "while a send runs nobody can be asked";
   EXPECT_TRUE(mayGetIt("anna@new.example"));
-  ask.Answer(Modal::No);
+  ask.AnswerTicks(std::vector{false, false});
   lists.CreateRowlists(true);
   ASSERT_THAT(ask.Asked, testing::SizeIs(1));
-  EXPECT_THAT(ask.Asked[0], AllOf(HasSubstr("emile@home.example (Emile@old.example)"), HasSubstr("zoe@new.example"),
-                                  Not(HasSubstr(key)), Not(HasSubstr("anna")), Not(HasSubstr("max"))));
+  ASSERT_EQ(ask.Ticks.rows.size(), 2U);
+  EXPECT_EQ(ask.Ticks.rows[0].name + " " + ask.Ticks.rows[0].text, "emile@home.example Emile@old.example");
+  EXPECT_EQ(ask.Ticks.rows[1].name + " " + ask.Ticks.rows[1].text, "zoe@new.example ")
+      << "nobody knows more than a key";
   lists.CreateRowlists(true);
   EXPECT_THAT(ask.Asked, testing::SizeIs(1)) << "once";
   recipients.ImportText("Email\nmax@new.example\n"); // he stood in another list
@@ -676,10 +678,12 @@ TEST_F(Blacklists, ANoMeetsItsPersonAtTheOtherAddressInAnotherList) {
   AddToBlacklist(path, {"anna@old.example", "dora@old.example"});
   const char *later = "anna@new.example\tAnna\tBerg\tHull\t\nben@new.example\tBen\tDahl\tYork\t\n"
                       "cleo@new.example\tCleo\tEker\tYork\t1002\ndora@new.example\tDora\tGold\tHull\t1003\n";
-  EXPECT_TRUE(send(later, Modal::Yes)->IsInBlackList("anna@new.example"));
-  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("anna@new.example (anna@old.example)"),
-                                           HasSubstr("dora@new.example (dora@old.example)"))))
-      << "one has moved to Hull, and one has married";
+  ask.AnswerTicks(std::vector{true, false});
+  const auto answered = send(later);
+  EXPECT_TRUE(answered->IsInBlackList("anna@new.example"));
+  EXPECT_FALSE(answered->IsInBlackList("dora@new.example"));
+  ASSERT_EQ(ask.Ticks.rows.size(), 2U) << "one has moved to Hull, and one has married";
+  EXPECT_EQ(ask.Ticks.rows[1].name + " " + ask.Ticks.rows[1].text, "dora@new.example dora@old.example");
 
   // A send is planned to the first list, or runs already.
   AddToBlacklist(path, {"cleo@new.example"});

@@ -228,7 +228,7 @@ void Editor::Restart() {
 }
 
 void Editor::Load() {
-  ready_ = modified_ = isTouched_ = isMapped_ = false;
+  ready_ = modified_ = isTouched_ = isMapped_ = isLeaving_ = false;
   sources_ = {map_};
   source_ = 0;
   pause_.stop();
@@ -269,14 +269,16 @@ void Editor::Run(const char *name, const QJsonArray &arguments) {
 
 /// When the page has no more steps, the one before it comes back.
 void Editor::Step(const char *command, TSources &from, TSources &to) {
+  if (isLeaving_) return; // a key that is held: what the page has is being kept
   if (from.empty()) return Run(command);
   isTouched_ = true;
   Ask(QString("editor.commands.%1()").arg(command), [this, &from, &to, document = document_](const QVariant &isDone) {
-    if (isDone.toBool()) return;
+    if (isDone.toBool() || std::exchange(isLeaving_, true)) return;
     GetSource([this, &from, &to, document](const std::string &html) {
       // The page goes, with all that could be done again there: its last state comes back behind its first one.
       Ask("(() => { while (editor.commands.Redo()); })()", [this, &from, &to, document, html](const QVariant &) {
         GetSource([this, &from, &to, document, html](const std::string &last) {
+          isLeaving_ = false;
           if (document != document_ || from.empty()) return;
           if (last != html) to.push_back(last);
           to.push_back(html);

@@ -267,6 +267,7 @@ private:
   std::map<std::string, std::function<void(const QJsonValue &)>> told_;
   std::vector<std::function<void()>> waiting_; // for the page
   std::function<void()> afterKeys_;
+  bool isLeaving_ = false; // the page, for the one before it or behind it
   bool isTouched_ = false; // keys or commands are on their way to the page
   bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, showDetails_ = false,
        isForeignDrag_ = false;
