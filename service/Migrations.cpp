@@ -126,6 +126,10 @@ constexpr const char *migrations[] = {
   CREATE TABLE fetchedHits(campaign INTEGER, hit INTEGER, time INTEGER NOT NULL, link INTEGER NOT NULL,
     recipient TEXT NOT NULL, place TEXT NOT NULL, PRIMARY KEY(campaign, hit)) WITHOUT ROWID;
 )",
+    // 23: since when a session is in its stage, as far as it went there by itself. Former ones don't know.
+    R"(
+  ALTER TABLE sessions ADD COLUMN since INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

@@ -71,7 +71,8 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);
   if (!missed.Doubtful.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(missed.Doubtful, " "));
   if (!missed.LeftOut.empty()) text += fmt::format("leftout={}\r\n", fmt::join(missed.LeftOut, " "));
-  return text + (hasEnded ? "finished=true\r\n\r\n" : "\r\n");
+  if (hasEnded) text += fmt::format("overfor={}\r\nfinished=true\r\n", std::time(nullptr) - session.Since);
+  return text + "\r\n";
 }
 
 } // namespace

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::string_view columns = "number, id, authId, stage, isTest, created, start, recipients, delivered, "
-                                     "bounced, problem, isLate, isHeld, address, awaitsOthers";
+                                     "bounced, problem, isLate, isHeld, address, awaitsOthers, since";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -24,7 +24,8 @@ TSessionRow ReadSession(const TStatement &row) {
           .IsLate = row.Number(11) != 0,
           .IsHeld = row.Number(12) != 0,
           .Address = std::string(row.Text(13)),
-          .AwaitsOthers = row.Number(14) != 0};
+          .AwaitsOthers = row.Number(14) != 0,
+          .Since = row.Number(15)};
 }
 
 int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }
@@ -59,8 +60,9 @@ std::optional<TSessionRow> TSessionStore::Find(std::string_view id) {
 
 bool TSessionStore::Change(std::string_view id, SessionStage from, SessionStage to) {
   const std::lock_guard lock(mutex_);
-  TStatement change = database_.Prepare("UPDATE sessions SET stage = ? WHERE id = ? AND stage = ? RETURNING number");
-  const bool changed = change.Run(NumberOf(to), id, NumberOf(from));
+  TStatement change =
+      database_.Prepare("UPDATE sessions SET stage = ?, since = ? WHERE id = ? AND stage = ? RETURNING number");
+  const bool changed = change.Run(NumberOf(to), std::time(nullptr), id, NumberOf(from));
   while (changed && change.Next()) {
   }
   return changed;

@@ -36,6 +36,7 @@ struct TSessionRow {
   bool IsHeld = false;       // since a restore its program hasn't told who said no, see Life.h
   std::string Address = {};  // where recipients reached the service when the message was made
   bool AwaitsOthers = false; // it is of a former life or was planned, and nobody has released it since
+  int64_t Since = 0;         // it is in its stage
 
   /// Somebody may have said no, and only a program knows it.
   bool Waits(const TLife &life) const { return IsHeld || life.Holds || (AwaitsOthers && !life.Awaited.empty()); }

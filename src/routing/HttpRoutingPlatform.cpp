@@ -73,18 +73,24 @@ RoutingVerdict THttpRoutingPlatform::LeaveOut(const std::string &id, const std::
 }
 
 /// Of a session; see TRoutingSessions for what there is.
-std::string THttpRoutingPlatform::Told(const std::string &id, const char *key, std::stop_token stop) const {
+std::optional<TIni> THttpRoutingPlatform::Told(const std::string &id, std::stop_token stop) const {
   TRequestHttpParams params;
   Address(params, "/getnumbers2?ids=" + id, std::move(stop));
-  return RequestHttp(params) == 200 ? TIni(params.Content).ReadString(id, key) : "";
+  return RequestHttp(params) == 200 ? std::optional(TIni(params.Content)) : std::nullopt;
 }
 
 std::vector<std::string> THttpRoutingPlatform::Doubtful(const std::string &id, std::stop_token stop) {
-  return ParseTokens(Told(id, "indoubt", std::move(stop)), " ");
+  return ParseTokens(Told(id, std::move(stop)).value_or(TIni()).ReadString(id, "indoubt"), " ");
+}
+
+std::optional<TSessionOver> THttpRoutingPlatform::HowItWent(const std::string &id, std::stop_token stop) {
+  const std::optional<TIni> told = Told(id, std::move(stop));
+  if (!told) return std::nullopt;
+  return TSessionOver{told->ReadInteger(id, "overfor"), ParseTokens(told->ReadString(id, "leftout"), " ")};
 }
 
 std::string THttpRoutingPlatform::AnswerPage(const std::string &id, std::stop_token stop) {
-  const std::string answer = Told(id, "authid", std::move(stop));
+  const std::string answer = Told(id, std::move(stop)).value_or(TIni()).ReadString(id, "authid");
   if (answer.empty()) return "";
   return TRoutingSession{
       .Id = id, .AuthId = answer, .Server = RoutingServerUrl("http://" + server_.Host + ":" + server_.Port)}

@@ -9,6 +9,7 @@
 #pragma once
 #include "online/HttpClient.h"
 #include "routing/RoutingPlatform.h"
+#include "shared/Ini.h"
 #include <string>
 
 struct TRoutingServerAddress {
@@ -29,10 +30,11 @@ public:
                           std::stop_token stop) override;
   std::string AnswerPage(const std::string &id, std::stop_token stop) override;
   std::vector<std::string> Doubtful(const std::string &id, std::stop_token stop) override;
+  std::optional<TSessionOver> HowItWent(const std::string &id, std::stop_token stop) override;
   TPlatformClock ServerDate(std::stop_token stop) override;
 
 private:
-  std::string Told(const std::string &id, const char *key, std::stop_token stop) const;
+  std::optional<TIni> Told(const std::string &id, std::stop_token stop) const;
   void Address(THttpParams &params, const std::string &path, std::stop_token stop) const;
   RoutingVerdict Ask(const std::string &path, const std::string &id, const std::string &body, const char *type,
                      std::stop_token stop) const;

@@ -12,7 +12,7 @@
 
 namespace {
 constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out", *gone = ".gone", *nameFile = ".name",
-                     *endedFile = "ended";
+                     *noes = ".no", *endedFile = "ended";
 constexpr const char *stopped = "\tstopped", *delivered = "\tdelivered", *lost = "\tlost"; // behind their ids there
 constexpr size_t mostEnded = 1000;
 constexpr int64_t longestClosed = int64_t{366} * 86'400; // seconds: by then nobody opens the campaign any more
@@ -66,7 +66,7 @@ std::vector<std::string> TOpenSessions::AddressesOf(const std::string &id) const
 }
 
 void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
-  for (const char *mask : {"*.txt", "*.out", "*.gone", "*.name", endedFile})
+  for (const char *mask : {"*.txt", "*.out", "*.gone", "*.name", "*.no", endedFile})
     for (const std::string &path : GetFiles(formerFolder + sessionsFolder, mask)) {
       ForcePath(folder_);
       CopyFile(path, folder_ + FileNameOf(path));
@@ -107,7 +107,7 @@ std::optional<TOpenSessions::Ended> TOpenSessions::EndOf(const std::string &id) 
 }
 
 void TOpenSessions::Delete(const std::string &id) const {
-  for (const char *ending : {".txt", gone, nameFile}) DeleteFile(PathOf(id, ending));
+  for (const char *ending : {".txt", gone, nameFile, noes}) DeleteFile(PathOf(id, ending));
 }
 
 void TOpenSessions::SetGone(const std::string &id, const std::vector<std::string> &addresses) const {
@@ -126,6 +126,30 @@ void TOpenSessions::DeleteGone(const std::string &id, const std::vector<std::str
   std::vector<std::string> left = Gone(id);
   std::erase_if(left, [&](const std::string &address) { return known.contains(address); });
   SetGone(id, left);
+}
+
+std::map<std::string, int64_t> TOpenSessions::Noes(const std::string &id) const {
+  std::map<std::string, int64_t> found;
+  for (const std::string &line : ParseTokens(ReadFileIfExists(PathOf(id, noes)).value_or(""), "\r\n"))
+    found.emplace(line.substr(line.find('\t') + 1), converttoint(line.substr(0, line.find('\t'))));
+  return found;
+}
+
+void TOpenSessions::AddNoes(const std::string &id, const std::vector<std::string> &addresses,
+                            std::optional<int64_t> since) const {
+  const auto known = Noes(id);
+  std::string text;
+  for (const std::string &address : addresses)
+    if (!known.contains(address)) text += std::to_string(since.value_or(0)) + "\t" + address + "\r\n";
+  if (text.empty() || !FileExists(PathOf(id))) return;
+  const TFolderLock lock(folder_);
+  WriteFile(PathOf(id, noes), ReadFileIfExists(PathOf(id, noes)).value_or("") + text);
+}
+
+std::map<std::string, int64_t> TOpenSessions::HeardLate(const std::string &id) const {
+  std::map<std::string, int64_t> found = Noes(id);
+  std::erase_if(found, [](const auto &no) { return no.second == 0; });
+  return found;
 }
 
 /// Several programs do so.

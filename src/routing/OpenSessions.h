@@ -7,11 +7,14 @@
 // "Sessions/<id>.name" is how the campaign was called, for when it is gone, and in a second line its sender.
 // "Sessions/<id>.out" has the addresses that the platform has surely left out, until their campaign has freed them.
 // "Sessions/<id>.gone" has those whom somebody has deleted from the list since, until the platform knows.
+// "Sessions/<id>.no" has who has said no since, a line each: since when the platform couldn't be told, in seconds since 1970,
+// or 0 when it heard of it at once; tab, address.
 // "Sessions/ended" tells how the latest others have ended, a line each: id, tab, "delivered", "stopped" or "lost". A platform
 // that was restored from a backup may think that they are still to come.
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -52,6 +55,11 @@ public:
   /// The platform knows of these now; others may have gone since.
   void DeleteGone(const std::string &id, const std::vector<std::string> &addresses) const;
 
+  /// These have said no, and the platform couldn't be told: `since` then, none when it was. The first time counts.
+  void AddNoes(const std::string &id, const std::vector<std::string> &addresses, std::optional<int64_t> since) const;
+  /// Of whom the platform didn't hear at once, and since when.
+  std::map<std::string, int64_t> HeardLate(const std::string &id) const;
+
   void AddLeftOut(const std::string &id, const std::vector<std::string> &addresses) const;
   std::vector<std::string> LeftOut(const std::string &id) const;
   /// The sessions that have left somebody out.
@@ -61,6 +69,7 @@ public:
 
 private:
   std::vector<std::string> Lines() const;
+  std::map<std::string, int64_t> Noes(const std::string &id) const;
   std::string PathOf(const std::string &id, std::string_view ending = ".txt") const;
   void ChangeLeftOut(const std::string &id, const std::function<void(std::set<std::string> &addresses)> &edit) const;
   void DeleteForgotten() const;

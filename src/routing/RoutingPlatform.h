@@ -8,6 +8,7 @@
 #include "shared/Dates.h"
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <utility>
@@ -41,6 +42,11 @@ struct TPlatformClock {
   bool IsUtc = false;
 };
 
+struct TSessionOver {
+  int64_t Seconds = 0; // since then
+  std::vector<std::string> LeftOut = {};
+};
+
 class TRoutingPlatform {
 public:
   virtual ~TRoutingPlatform() = default;
@@ -65,5 +71,7 @@ public:
   virtual std::string AnswerPage(const std::string &id, std::stop_token stop) = 0;
   /// Who perhaps hasn't got a session that is InDoubt. Empty when the platform doesn't tell.
   virtual std::vector<std::string> Doubtful(const std::string &id, std::stop_token stop) = 0;
+  /// How a session went that is Over or InDoubt. None without an answer.
+  virtual std::optional<TSessionOver> HowItWent(const std::string &id, std::stop_token stop) = 0;
   virtual TPlatformClock ServerDate(std::stop_token stop) = 0;
 };

@@ -63,7 +63,8 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
              .Former = std::exchange(folder_, folder),
              .Seen = seen_,
              .IsOfAnother = isOfAnother_,
-             .Forgetful = Forgetful()};
+             .Forgetful = Forgetful(),
+             .Interval = std::chrono::duration_cast<std::chrono::seconds>(interval_).count()};
   if (look.Forgetful) look.Seen.clear();
   look.AsksAll = look.Former.empty();
   return look;
@@ -119,7 +120,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
     const TOpenSessions sessions(look.Folder);
     if (!look.Former.empty() && look.Former != look.Folder) sessions.TakeFrom(look.Former);
     std::vector<TOpenSession> open = sessions.Items();
-    const int64_t now = open.empty() ? 0 : UTCTimeIn(look.Folder).Milliseconds() / 1000;
+    const int64_t now = look.Time = open.empty() ? 0 : UTCTimeIn(look.Folder).Milliseconds() / 1000;
     for (const TOpenSession &session : open)
       if (session.Start + longest < now) sessions.Delete(session.Id);
     const auto isDue = [&](const TOpenSession &session) { return session.Start < now + soon; };
@@ -163,11 +164,6 @@ void TBlockedMeanwhile::FindLeftOut(TLook &look) {
 
 void TBlockedMeanwhile::Tell(const TLook &found) {
   finding_ = routing_.FindPlatform([this, found](const std::shared_ptr<TRoutingPlatform> &platform) {
-    if (!platform && !found.Forgetful) {
-      TLook untold = found;
-      untold.IsComplete = false;
-      return Told(untold);
-    }
     looking_ = session_.Jobs.Start<TLook>(
         [found, platform](TJob &job, TLook &look) {
           look = found;
@@ -189,7 +185,13 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
     if (verdict == RoutingVerdict::Asking) look.Asking[people.Session] = platform->AnswerPage(people.Session, stop);
     if (verdict == RoutingVerdict::InDoubt) look.InDoubt[people.Session] = platform->Doubtful(people.Session, stop);
+    const bool isOver = verdict == RoutingVerdict::Over || verdict == RoutingVerdict::InDoubt;
+    const bool isUntold = verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound;
     try {
+      if (isOver && FindTooLate(look, *platform, people, stop)) continue; // closed when they are named
+      if (!isOver)
+        sessions.AddNoes(people.Session, people.Addresses,
+                         isUntold ? std::optional(look.Time - look.Interval) : std::nullopt);
       if ((verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held) && !people.Addresses.empty())
         sessions.AddLeftOut(people.Session, people.Addresses), sessions.DeleteGone(people.Session, people.Addresses);
       if (verdict == RoutingVerdict::Refused) sessions.Close(people.Session, TOpenSessions::Ended::Stopped);
@@ -202,6 +204,24 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
   }
   if (look.Forgetful && areAnswered) TellAgain(look, stop);
   FindLeftOut(look);
+}
+
+/// On any thread. Also true when the platform doesn't say: it is asked again.
+bool TBlockedMeanwhile::FindTooLate(TLook &look, TRoutingPlatform &platform, const TPeople &people,
+                                    const std::stop_token &stop) {
+  const std::map<std::string, int64_t> late = TOpenSessions(look.Folder).HeardLate(people.Session);
+  if (late.empty()) return false;
+  const std::optional<TSessionOver> over = platform.HowItWent(people.Session, stop);
+  if (!over) return true;
+  const std::set<std::string> leftOut(over->LeftOut.begin(), over->LeftOut.end());
+  std::vector<std::string> reached;
+  for (const std::string &address : people.Addresses)
+    if (const auto no = late.find(address);
+        no != late.end() && no->second <= look.Time - over->Seconds && !leftOut.contains(address))
+      reached.push_back(address);
+  if (reached.empty()) return false;
+  look.TooLate[people.Session] = std::move(reached);
+  return true;
 }
 
 /// On any thread.
@@ -240,24 +260,29 @@ void TBlockedMeanwhile::Told(const TLook &told) {
   seen_ = told.IsComplete ? told.Seen : "";
   timer_.start(interval_);
   AskService(told);
-  if (!told.Unknown.empty() || !told.Kept.empty() || !told.Asking.empty() || !told.InDoubt.empty()) Name(told);
 }
 
-/// Who has never worked with a service asks for none.
+/// Who has never worked with a service asks for none. Names what was found once it is clear which life of the service it is
+/// about: else the person would hear it again.
 void TBlockedMeanwhile::AskService(const TLook &told) {
   const bool isKnown =
       !session_.Account.Life.empty() || !TServiceMemory(session_.Folders.ApplicationData()).Mark().empty();
-  if ((!isKnown && told.Open.empty()) || service_.Running()) return;
+  if ((!isKnown && told.Open.empty()) || service_.Running()) return Name(told);
   service_ = tracking_.TestUrl({.Url = LocUrl("~qvservice"), .ToService = true, .IsAwaited = false},
                                [this, told](const TTrackingAnswer &answer) {
                                  NameRefused(told, answer.LastStatus);
-                                 TAccountAnswer account;
-                                 if (answer.LastStatus != 200 || !ReadAccountAnswer(answer.AnswerText, account)) return;
-                                 const std::string life = std::exchange(account_, account).Life;
-                                 const bool isOther = life != account.Life;
-                                 if (isOther && !life.empty()) named_.clear(); // a restored service asks anew
-                                 if (isOther && Forgetful() && timer_.isActive()) timer_.start(0);
+                                 if (answer.LastStatus == 200) TakeAccount(answer.AnswerText);
+                                 Name(told);
                                });
+}
+
+void TBlockedMeanwhile::TakeAccount(const std::string &answer) {
+  TAccountAnswer account;
+  if (!ReadAccountAnswer(answer, account)) return;
+  const std::string life = std::exchange(account_, account).Life;
+  const bool isOther = life != account.Life;
+  if (isOther && !life.empty()) named_.clear(); // a restored service asks anew
+  if (isOther && Forgetful() && timer_.isActive()) timer_.start(0);
 }
 
 std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) {
@@ -266,20 +291,35 @@ std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) 
   return !name.empty() ? name : open == told.Open.end() || open->second.Campaign.empty() ? id : open->second.Campaign;
 }
 
-/// A service that has got another key says nothing of them any more, nor who has unsubscribed, and may wait for this program
-/// before they leave.
+void TBlockedMeanwhile::NameTooLate(const TLook &told) {
+  std::vector<std::string> people;
+  for (const auto &[id, addresses] : told.TooLate) try {
+      const TOpenSessions sessions(told.Folder);
+      told.InDoubt.contains(id) ? sessions.Delete(id) : sessions.Close(id, TOpenSessions::Ended::Delivered);
+      for (const std::string &address : addresses) people.push_back(address + " (" + NameOf(told, id) + ")");
+    } catch (const ETovarelle &) { // the next look finds them again
+    }
+  if (!people.empty()) session_.Ask.Tell(LocFormat("qsBlockedTooLate", AllNamesOf(people)), Picture::Stopped);
+}
+
+/// A service that has got another key says nothing of them any more, nor who has unsubscribed. The platform goes on all the
+/// same; what this program has planned itself may have to wait.
 void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
-  std::set<std::string> campaigns;
-  for (const auto &[id, open] : told.Open) campaigns.insert(NameOf(told, id));
+  std::set<std::string> atPlatform, own;
+  for (const auto &[id, open] : told.Open) atPlatform.insert(NameOf(told, id));
   for (const TPlannedSend &planned : PlannedSends(session_.Settings))
-    if (!planned.HasBegun) campaigns.insert(LastFolder(planned.CampaignFolder));
-  if (campaigns.empty()) return;
+    if (!planned.HasBegun) own.insert(LastFolder(planned.CampaignFolder));
+  if (atPlatform.empty() && own.empty()) return;
   if (status == 200) isRefused_ = false;
   if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
-  std::string text;
-  for (const std::string &name : campaigns) text += "|\t" + name;
+  std::string text = ServiceFailure(status);
+  for (const auto &[key, campaigns] : {std::pair("qsRefusedSessions", atPlatform), {"qsRefusedCampaigns", own}}) {
+    std::string names;
+    for (const std::string &name : campaigns) names += "|\t" + name;
+    if (!names.empty()) text += "||" + LocFormat(key, names);
+  }
   routing_.Ask();
-  session_.Ask.Tell(LocFormat("qsRefusedCampaigns", ServiceFailure(status), text), Picture::Stopped);
+  session_.Ask.Tell(text, Picture::Stopped);
 }
 
 /// No campaign asks about these people: their files, of which the person hears now.
@@ -319,6 +359,7 @@ void TBlockedMeanwhile::Name(const TLook &told) {
                     .toStdString() +
                 " (" + InterfaceDateTime(StartOf(told.Open.at(id))) + ")";
   const std::vector<std::string> doubtful = KeepDoubtful(told);
+  NameTooLate(told);
   std::vector<std::string> uncertain;
   for (const auto &[id, people] : told.InDoubt) uncertain.push_back(id);
   const std::string lost = names(told.Unknown), inDoubt = names(uncertain);

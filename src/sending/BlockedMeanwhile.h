@@ -2,7 +2,8 @@
 // were heard, and who has left the database that the list comes from. Each program that shares the blacklists looks after the
 // sessions of all campaigns (TOpenSessions), tells the platform whom to leave out, and writes that down: their campaign frees
 // them when it is open. Who unsubscribes at the online service needs nobody: the platform knows, unless it was restored from a
-// backup. Then it is told all of it again, within two looks of any open program: somebody else may be about to send.
+// backup. Then it is told all of it again, within two looks of any open program: somebody else may be about to send. Whom it
+// couldn't be told of in time the person hears as soon as it answers.
 #pragma once
 #include "routing/OpenSessions.h"
 #include "routing/RoutingSessions.h"
@@ -57,6 +58,9 @@ private:
     std::vector<std::string> Kept = {};            // files with the people of those whose campaign is gone
     /// That are over, and not everybody is known to be reached: who isn't, where the platform tells it.
     std::map<std::string, std::vector<std::string>> InDoubt = {};
+    /// That are over: who was blocked before, without the platform's hearing of it in time.
+    std::map<std::string, std::vector<std::string>> TooLate = {};
+    int64_t Time = 0, Interval = 0;                 // by the clock of the blacklists; seconds
     std::map<std::string, std::string> Asking = {}; // pages where their owner says whether they leave
   };
   void Look();
@@ -66,12 +70,15 @@ private:
   void Told(const TLook &told);
   static void Find(TLook &look);
   static void Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop);
+  static bool FindTooLate(TLook &look, TRoutingPlatform &platform, const TPeople &people, const std::stop_token &stop);
   static void TellAgain(TLook &look, const std::stop_token &stop);
   static std::string KeepPeople(const TLook &look, const std::string &session, std::vector<std::string> people = {});
   static void FindLeftOut(TLook &look);
   std::optional<TForgetfulService> Forgetful() const;
   void AskService(const TLook &told);
+  void TakeAccount(const std::string &answer);
   static std::string NameOf(const TLook &told, const std::string &id);
+  void NameTooLate(const TLook &told);
   void NameRefused(const TLook &told, int status);
   void Name(const TLook &told);
   TLook FindAtOnce(bool asksAll);

@@ -49,6 +49,7 @@ public:
   }
   std::string AnswerPage(const std::string &, std::stop_token) override { return ""; }
   std::vector<std::string> Doubtful(const std::string &, std::stop_token) override { return {}; }
+  std::optional<TSessionOver> HowItWent(const std::string &, std::stop_token) override { return TSessionOver(); }
   TPlatformClock ServerDate(std::stop_token) override { return Clock; }
 
 private:

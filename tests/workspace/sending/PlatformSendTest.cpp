@@ -721,6 +721,8 @@ TEST_F(PlatformSend, PlansOfDeletedCampaignsCanBeAnsweredAfterARestore) {
   browser.SetAddress(ParseURL(Replace(found.str(1), "&amp;", "&")));
   EXPECT_EQ(RequestHttp(browser), 200);
   EXPECT_THAT(browser.Content, HasSubstr("answer=send"));
+  (void)WaitUntil([] { return false; }, 1000);
+  EXPECT_THAT(ask.Asked, SizeIs(2)) << "nobody hears it twice";
 }
 
 TEST_F(PlatformSend, WhoIsInDoubtInADeletedCampaignIsFoundInAFile) {
@@ -987,6 +989,31 @@ TEST_F(PlatformSend, WhoQuitsHearsWhomASilentPlatformWouldStillWriteTo) {
   ask.Asked.clear();
   EXPECT_TRUE(workspace->Sending.MayEnd());
   EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+/// Its key has changed, say, and the platform sends all the same.
+TEST_F(PlatformSend, WhoIsBlockedWhileNobodyCanTellThePlatformIsNamedAfterwards) {
+  const std::string list = workspace->Folders.Blacklists + ListName::DefaultEmails;
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  MakeList(4);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 12)), "OK") << testing::PrintToString(ask.Asked);
+  AddToBlacklist(list, {Address(3)});
+  ASSERT_TRUE(WaitUntil([&] { return SentFlags().back().empty(); }, 10'000));
+  ask.Asked.clear();
+  SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
+  AddToBlacklist(list, {Address(1)});
+  ASSERT_TRUE(WaitUntil([&] { return server.Reached().size() == 3; }, 30'000));
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("Enter its key"), HasSubstr("take anybody out"))));
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  AddToBlacklist(list, {Address(2)}); // he has read it
+  (void)WaitUntil([] { return false; }, 1000);
+
+  ask.Asked.clear();
+  service.LetIn(disk / "data/");
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  (void)WaitUntil([] { return false; }, 1000);
+  EXPECT_THAT(ask.Asked, ElementsAre(LocFormat("qsBlockedTooLate", "|\t" + Address(1) + " (Spring)")));
 }
 
 TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
