@@ -3,6 +3,7 @@
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "deliverability/lists/CompanyKey.h"
+#include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -221,6 +222,17 @@ std::optional<TFormerMessage> FindSentMessage(const std::string &id, const std::
   for (const TSentMessage &sent : Load(blacklistsFolder))
     if (sent.Message.Id == id) return sent.Message;
   return {};
+}
+
+std::vector<std::string> MessagesWithLists(const std::set<std::string> &lists, const std::string &blacklistsFolder) {
+  std::vector<std::string> ids;
+  for (const TSentMessage &sent : Load(blacklistsFolder)) {
+    std::vector<std::string> own = sent.Rules.Blacklists;
+    std::erase_if(own, IsUsualList);
+    const auto isOne = [&](const std::string &name) { return lists.contains(LowerText(name)); };
+    if (!own.empty() && std::ranges::all_of(own, isOne)) ids.push_back(sent.Message.Id);
+  }
+  return ids;
 }
 
 void RememberGone(const std::string &campaignFolder, const TMergePlaces &places) {

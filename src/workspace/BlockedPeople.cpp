@@ -17,6 +17,7 @@
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/RecipientColumns.h"
+#include "reports/SentMessages.h"
 #include "reports/Unsubscribed.h"
 #include "routing/OpenSessions.h"
 #include "session/CampaignFolders.h"
@@ -288,9 +289,16 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   const TAskedPeople asked(lists);
   std::erase_if(people, [&](const std::string &address) { return !asked.Has(address); });
   if (people.empty()) return;
-  std::set<std::string> ofOthers; // a campaign that is archived by now may have been this company's
+  std::set<std::string> ofOthers,
+      listsOfOthers; // any other campaign that is archived by now may have been this company's
   std::map<std::string, bool> areOne;
   const std::string own = PlaceOfCompany(sender);
+  for (const std::string &company : CompaniesWithLists(lists)) {
+    if (PlaceOfCompany(company) == own || ShareLists(lists, company, CompanyOf(sender))) continue;
+    ofOthers.insert(PlaceOfCompany(company));
+    for (const std::string &name : ListsOfCompany(lists, company)) listsOfOthers.insert(LowerText(name));
+  }
+  for (std::string &id : MessagesWithLists(listsOfOthers, lists)) ofOthers.insert(std::move(id));
   for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
     const std::string company = SenderOf(session.Folders.Campaigns + other.Name + "/"), place = PlaceOfCompany(company);
     const auto [known, isNew] = areOne.try_emplace(place);

@@ -5,6 +5,7 @@
 #include "campaign/ForeignFiles.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/Recipients.h"
@@ -442,6 +443,9 @@ TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
   ask.Answer(Modal::No); // nobody gets it again
   ASSERT_EQ(workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\nd@x.example\n"), 3);
+  KeepListsOfCompany(lists, "gone.example", {"Gone.dbe"});
+  WriteFile(lists + BesideLists::SentMessages, "gone\t0\t1\t\t\tDefaultEmails.dbe\tGone.dbe\r\n"
+                                               "both\t0\t1\t\t\tGone.dbe\tOwn.dbe\r\n");
   const struct {
     const char *What, *Who, *To;
     bool IsOut;
@@ -452,6 +456,9 @@ TEST_F(Archives, WhoHasSaidNoToTheSenderStaysOutWhateverListsAreTicked) {
                {"by mail", "b@x.example", "to:beta.example", true},
                {"as another list of the company had him", "d@x.example", "to:beta.example", true, "d@x.example"},
                {"by mail to an office that nobody writes from", "b@x.example", "to:office.example", true},
+               {"by mail to a company whose campaigns are all archived", "b@x.example", "to:gone.example", false},
+               {"by a link to it", "b@x.example", "gone", false},
+               {"by a link that may have been this company's", "b@x.example", "both", true},
                {"nobody knows to whom", "c@x.example", "to:alpha.example", true}};
   for (const auto &[what, who, to, isOut, person] : cases) {
     SCOPED_TRACE(what);

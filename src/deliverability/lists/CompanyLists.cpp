@@ -30,11 +30,17 @@ void Change(const std::string &folder, const std::function<void(TLines &lines)> 
   WriteFile(folder + BesideLists::OfCompanies, text);
 }
 
-bool IsUsual(const std::string &list) {
+} // namespace
+
+bool IsUsualList(std::string_view list) {
   return EqualNoCase(list, ListName::DefaultEmails) || EqualNoCase(list, ListName::DefaultDomains);
 }
 
-} // namespace
+std::set<std::string> CompaniesWithLists(const std::string &blacklistsFolder) {
+  std::set<std::string> companies;
+  for (const std::string &line : Read(blacklistsFolder)) companies.insert(line.substr(0, line.find('\t')));
+  return companies;
+}
 
 std::vector<std::string> ListsOfCompany(const std::string &blacklistsFolder, std::string_view company) {
   std::vector<std::string> lists;
@@ -69,7 +75,7 @@ void KeepListsOfCompany(const std::string &blacklistsFolder, const std::string &
   Change(blacklistsFolder, [&](TLines &lines) {
     for (const std::string &list : gone) lines.erase(company + "\t" + list);
     for (const std::string &list : come)
-      if (!IsUsual(list)) lines.insert(company + "\t" + TrimCtrlChars(list));
+      if (!IsUsualList(list)) lines.insert(company + "\t" + TrimCtrlChars(list));
   });
 }
 

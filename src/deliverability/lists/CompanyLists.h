@@ -10,6 +10,10 @@
 std::vector<std::string> ListsOfCompany(const std::string &blacklistsFolder, std::string_view company);
 /// Those of all others, in small letters.
 std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company);
+/// All that have any, as the file names them.
+std::set<std::string> CompaniesWithLists(const std::string &blacklistsFolder);
+/// Everybody minds it.
+bool IsUsualList(std::string_view list);
 /// They mind one that not everybody minds: so does a company that has got another name and address.
 bool ShareLists(const std::string &blacklistsFolder, std::string_view company, std::string_view other);
 /// Throws EFileError.
