@@ -30,6 +30,15 @@ std::string DateOf(int64_t unixTime) {
   return FormatDateTime("dd/mm/yyyy hh:nn", UTCToLocal(TDateTime::FromUnixTime(unixTime * 1000)));
 }
 
+/// For people whose clocks may show another zone than that of this machine.
+std::string TimeWithZone(int64_t unixTime) {
+  const std::time_t time = unixTime;
+  std::tm local = {};
+  localtime_r(&time, &local);
+  char text[64];
+  return {text, std::strftime(text, sizeof text, "%Y-%m-%d %H:%M (UTC%z)", &local)};
+}
+
 /// Goes when nobody has taken it.
 struct TUploadFile {
   explicit TUploadFile(std::string name) : path(std::move(name)), stream(path, std::ios::binary) {}
@@ -248,6 +257,10 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
     response.status = 404;
     return show(pages_.NoLink(visitor));
   }
+  const auto showSent = [&] {
+    show(session->Start > std::time(nullptr) ? pages_.LeavesLater(visitor, TimeWithZone(session->Start))
+                                             : pages_.Answered(visitor, true));
+  };
   const std::string action = "?id=" + id + "&authid=" + authId, answer = request.get_param_value("answer");
   const bool leaves = answer == "send";
   // Each acts only on the stage that it belongs to: what comes twice, or after somebody else's answer, changes nothing.
@@ -257,7 +270,7 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
     if (!answer.empty() && !leaves) GiveUp(store_, settings_.Data, id);
     if (leaves && store_.Release(id, std::time(nullptr))) {
       if (deliverer_) deliverer_->Wake();
-      return show(pages_.Answered(visitor, true));
+      return showSent();
     }
   }
   const TSessionRow now = *store_.Find(id);
@@ -273,7 +286,7 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   case SessionStage::Confirmed:
     if (!leaves) return show(pages_.AskToCancel(visitor, action, now.Recipients));
     [[fallthrough]];
-  case SessionStage::Sending: return show(leaves ? pages_.Answered(visitor, true) : pages_.Cancelled(visitor, false));
+  case SessionStage::Sending: return leaves ? showSent() : show(pages_.Cancelled(visitor, false));
   case SessionStage::Done:
   case SessionStage::Broken: return show(pages_.Answered(visitor, false));
   case SessionStage::Stopped:

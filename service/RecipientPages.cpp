@@ -140,3 +140,7 @@ std::string TRecipientPages::Answered(const TPageVisitor &visitor, bool leaves) 
   return Page(visitor, leaves ? "qsWebPage_RestoredSent" : "qsWebPage_RestoredEnded",
               texts_.Html(visitor.Language, leaves ? "qsWebPage_RestoredSentText" : "qsWebPage_RestoredEndedText"));
 }
+
+std::string TRecipientPages::LeavesLater(const TPageVisitor &visitor, std::string_view time) const {
+  return Page(visitor, "qsWebPage_LeavesLater", texts_.Html(visitor.Language, "qsWebPage_LeavesLaterText", time));
+}

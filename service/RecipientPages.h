@@ -54,6 +54,8 @@ public:
   std::string AskToSend(const TPageVisitor &visitor, std::string_view action, WhyAsked why, int64_t recipients,
                         std::string_view awaited) const;
   std::string Answered(const TPageVisitor &visitor, bool leaves) const;
+  /// It does, but not yet.
+  std::string LeavesLater(const TPageVisitor &visitor, std::string_view time) const;
   /// `inTime`: it worked.
   std::string Cancelled(const TPageVisitor &visitor, bool inTime) const;
 

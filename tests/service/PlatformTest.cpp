@@ -366,8 +366,10 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   const std::string finished = send({"finished"}), running = send({"early", "late"}), half = send({"has", "open"}),
                     between = send({"between", "gone"}, soon), planned = send({"planned", "sorry"}, later),
                     canceled = send({"canceled"}, later), trusted = send({"trusted"}, later),
-                    dropped = send({"dropped"}, later), unconfirmed = send({"unconfirmed"}, later);
-  for (const std::string &id : {finished, running, half, between, planned, canceled, trusted, dropped}) Confirm(id);
+                    dropped = send({"dropped"}, later), unconfirmed = send({"unconfirmed"}, later),
+                    distant = send({"distant"}, IncMinute(later, 60));
+  for (const std::string &id : {finished, running, half, between, planned, canceled, trusted, dropped, distant})
+    Confirm(id);
   ASSERT_TRUE(Ends(finished));
   ASSERT_TRUE(eventually([&] { return reached("early") == 1 && reached("has") == 1; }));
 
@@ -389,6 +391,10 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(service.Secret(), secret);
   EXPECT_EQ(ReadFile(service.Data() + "mail-password"), "geheim");
   EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "3");
+  const std::string its = "&id=" + distant + "&authid=" + Numbers(distant).ReadString(distant, "authid");
+  for (const char *twice : {"x", ""})
+    EXPECT_THAT(Ask(service, "/cancelCampaign2?lng=us&answer=send" + its, twice),
+                AllOf(HasSubstr("leaves at its time"), HasSubstr(FormatDateTime("hh:nn (", IncMinute(later, 60)))));
   ASSERT_TRUE(eventually([&] { return TDateTime::Now() > IncSecond(later, 2); }));
   EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "-1") << "somebody may have said no since the backup";
   EXPECT_EQ(Withdraw(forgotten), "Upload not found") << "nobody knows who has got it";
