@@ -353,7 +353,9 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
     if (people.IsEmpty()) people.Add(before); // older programs remembered none
     std::vector<TMovedPerson> perhaps, sure = std::exchange(imported.Moved, MovedBefore(before));
     std::ranges::move(people.MovedIn(imported.List, perhaps, imported.Successors), std::back_inserter(sure));
-    std::unordered_set<std::string> known; // addresses
+    std::unordered_set<std::string> found, known; // keys of former addresses; new addresses
+    for (const auto *those : {&sure, &perhaps})
+      for (const TMovedPerson &person : *those) found.insert(person.Former);
     for (const TMovedPerson &person : imported.Moved) known.insert(person.Address);
     const auto addresses = AddressesByKey(before);
     std::ranges::move(FreeMistyped(imported.List, campaign_.Reached, addresses), std::back_inserter(perhaps));
@@ -367,7 +369,10 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
     for (const auto *those : {&imported.Moved, &perhaps})
       for (const TMovedPerson &person : *those) known.insert(person.Address);
     imported.Namesakes = NamesakesIn(before, imported.List);
-    std::erase_if(imported.Namesakes, [&](const TNamesake &person) { return known.contains(person.Address); });
+    // Whom his number has found elsewhere isn't looked for by his name.
+    std::erase_if(imported.Namesakes, [&](const TNamesake &person) {
+      return known.contains(person.Address) || found.contains(person.Key);
+    });
     for (const auto &[key, address] : perhaps) {
       const auto former = addresses.find(key);
       imported.Namesakes.push_back({key, std::string(former == addresses.end() ? "" : former->second), address});

@@ -531,6 +531,25 @@ TEST_F(WhoIsWho, WhoseMistypedAddressWasCorrectedIsProposedToBeWrittenTo) {
       }
 }
 
+TEST_F(WhoIsWho, ANewNamesakeOfWhomANumberFindsElsewhereIsSomebodyElse) {
+  const std::string header = "Kundennr;Vorname;Nachname;Email;Ort\n";
+  std::string others;
+  for (int i = 0; i < 10; ++i)
+    others += std::to_string(1013 + i * 7) + ";Ina;Stein" + "abcdefghij"[i] + ";p" + std::to_string(i) +
+              "@x.example;Ulm" + "abcdefghij"[i] + "\n";
+  const std::string before = header + "1008;John;Doe;john.doe@example.org;Leipzig\n" + others,
+                    now = header + "1008;John;Doe;john@doe.example;Leipzig\n" + others +
+                          "1131;John;Doe;john.doe2@example.org;Leipzig\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", before)), 11);
+  campaign.Reached.RazSent(List(), true);
+  ask.Asked.clear();
+  for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+  ASSERT_EQ(recipients.SrcSelectText(File("june.csv", now)), 12);
+  EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("john.doe2"))));
+  EXPECT_EQ(campaign.SentCount(), 11);
+}
+
 /// All of its people have new addresses, and nobody mistyped them.
 TEST_F(WhoIsWho, WhereACompanyRenamesItsDomainNobodyIsProposed) {
   std::string people = "Kundennr;Email;Name\n9000;z@y.example;Zorn\n9020;y@y.example;Yps\n9031;x@y.example;Xaver\n";
