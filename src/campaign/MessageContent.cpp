@@ -4,6 +4,7 @@
 #include "campaign/FormerLinks.h"
 #include "campaign/StoredText.h"
 #include "engine/blocks/Md5.h"
+#include "message/HtmlCharacters.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
@@ -11,6 +12,7 @@
 #include "message/ReceivedMessage.h"
 #include "message/TextOfHtml.h"
 #include "shared/Charsets.h"
+#include "shared/Html.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -195,6 +197,10 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
             HtmlTag::A)) // where mail programs keep the address of a link that they have changed: it names a reader
       for (const char *copy : {"originalsrc", "data-saferedirecturl"})
         if (!item.StringbyName(copy).empty()) item.ChangeParam(copy, "");
+    if (item.Kind == HtmlItemKind::Text && item.Source.find("/qv/") != std::string_view::npos) { // a mail as plain text
+      const std::string words = DecodeEntities(item.Source), forAll = TextForAll(words);
+      if (forAll != words) item.Replace(HtmlToText(::Replace(forAll, UnsubscribePlaceholder, "")));
+    }
     // A blank, lest what stands around it become a tag.
     if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace(" ");
     else ChangeAddresses(item, change);

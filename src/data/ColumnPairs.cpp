@@ -46,8 +46,14 @@ void TColumnPairs::AutoMatchingSourceToTargetFields() {
     }
   };
   const std::vector<std::string> targets = ComparedNames(target_), sources = ComparedNames(source_);
+  const auto isOnlyCalledSo = [this](int target, int source) { // beside the column that really has these values
+    const ContentKind kind = target_.GetFieldContent(target);
+    return kind != ContentKind::None && source_.GetFieldContent(source) == ContentKind::None &&
+           source_.GetFieldByContent(kind) >= 0;
+  };
   match([&](int target, int source) {
-    return targets[static_cast<size_t>(target)] == sources[static_cast<size_t>(source)];
+    return targets[static_cast<size_t>(target)] == sources[static_cast<size_t>(source)] &&
+           !isOnlyCalledSo(target, source);
   });
   match([this](int target, int source) {
     const ContentKind kind = target_.GetFieldContent(target);

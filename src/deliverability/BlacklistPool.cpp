@@ -245,7 +245,9 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
     return false;
   }
   session_.Settings.Write(settingsKey, heldSetting, BlacklistsIn(folder).empty() ? "" : folder);
-  if (former == SharedFolder()) TellColleagues(Lists::HaveMoved);
+  // Who may only read the common ones leaves them alone: the others stay there, and he is asked before each send.
+  if (former == SharedFolder() && (!DirectoryExists(former) || DirectoryAccessCorrect(former)))
+    TellColleagues(Lists::HaveMoved);
   InitPool();
   return true;
 }

@@ -9,6 +9,7 @@
 #include <bit>
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -49,7 +50,10 @@ public:
       const ContentKind kind = row.Table().GetFieldContent(field);
       if (!anyNumber_ && kind == ContentKind::None) {
         anyNumber_ = SeenPerson(all, SeenBy::AnyNumber);
-        for (const std::string &word : words) further.push_back(SeenPerson(With(word, value), SeenBy::Number));
+        constexpr size_t running = 3; // digits: each list has a 39, and perhaps an Anna
+        if (value.size() < running) further.push_back(SeenPerson(With(all, value), SeenBy::Number));
+        else
+          for (const std::string &word : words) further.push_back(SeenPerson(With(word, value), SeenBy::Number));
         continue;
       }
       if (kind == ContentKind::Phone || kind == ContentKind::Mobile) // who marries keeps it, and the first name
@@ -101,6 +105,7 @@ private:
 struct TPeopleHere {
   std::vector<TSeenAddress> People;                // sorted
   std::unordered_map<uint64_t, uint64_t> Numbered; // couples share an address
+  std::unordered_set<uint64_t> Addresses;
 
   explicit TPeopleHere(const TDataList &list) {
     const int email = list.GetFieldByContent(ContentKind::Email);
@@ -108,6 +113,7 @@ struct TPeopleHere {
     for (const TRow row : list.Rows()) {
       if (!IsEmail(row.GetField(email))) continue;
       const uint64_t address = SeenAddress(row.GetField(email));
+      Addresses.insert(address);
       const std::vector<uint64_t> &known = people.Of(row);
       for (const uint64_t person : known) People.push_back({person, address});
       if (const uint64_t number = people.AnyNumber()) {
@@ -117,6 +123,10 @@ struct TPeopleHere {
     }
     std::ranges::sort(People);
     People.erase(std::ranges::unique(People).begin(), People.end());
+  }
+  /// Somebody else stands there now: a database may number its people anew.
+  bool HasOther(const TSeenAddress &seen) const {
+    return Addresses.contains(seen.Address) && !std::ranges::binary_search(People, seen);
   }
   static uint64_t Both(const TSeenAddress &person) { return std::rotl(person.Person, 1) ^ person.Address; }
   uint64_t AnyNumberOf(const TSeenAddress &person) const {
@@ -169,7 +179,7 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
       const uint64_t number = kind == SeenBy::Number ? 0 : here.AnyNumberOf(person); // another one, if both have any
       for (const TSeenAddress &other : known) {
         if (other.Address == person.Address || other.Address & TSeenAddresses::Beside ||
-            (number && seen.Has({number, other.Address})))
+            (number && seen.Has({number, other.Address})) || here.HasOther(other))
           continue;
         alike.emplace(person.Address, TSeenAddress{person.Person, other.Address});
         if (const auto no = saidNo.find(other.Address); no != saidNo.end()) otherOf.emplace(person.Address, no->second);

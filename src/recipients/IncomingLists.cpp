@@ -217,6 +217,26 @@ static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDa
   return people;
 }
 
+/// They count as having the message from their former addresses, and have other names now: a number may have gone to somebody else.
+static std::vector<std::string> RenamedWithMessage(const TDataList &before, const TDataList &now,
+                                                   const std::vector<TMovedPerson> &moved) {
+  if (moved.empty()) return {};
+  const auto byAddress = [](const TDataList &list) {
+    std::unordered_map<std::string, TRow> rows;
+    const int email = list.GetFieldByContent(ContentKind::Email);
+    for (const TRow row : list.Rows()) rows.emplace(LowerText(row.GetField(email)), row);
+    return rows;
+  };
+  const auto former = byAddress(before), present = byAddress(now);
+  std::vector<std::string> people;
+  for (const TMovedPerson &person : moved)
+    if (const auto one = former.find(LowerText(person.Former)), other = present.find(LowerText(person.Address));
+        one != former.end() && other != present.end() && IsSent(other->second) &&
+        MayBeOthers(one->second, other->second))
+      people.push_back(person.Address);
+  return people;
+}
+
 int TIncomingLists::ReplaceWith(TImportedList imported) {
   emit BeforeRefresh();
   std::vector<std::string> lost = campaign_.Captions(), corrected;
@@ -507,6 +527,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
     reached.Restore(renewed);
     others = ReachedAsOthers(renewed, old, reached);
+    for (std::string &address : RenamedWithMessage(old, renewed, moved)) again.insert(std::move(address));
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::vector<TMovedPerson> alike;
     if (reached.Count() > 0 && renewed.GetFieldByContent(ContentKind::LastName) >= 0) // a town isn't taken for a name

@@ -86,18 +86,18 @@ bool IsName(const TNameOfRow &found, int email, const TDicoPrenoms *firstNames, 
   return !hasName && (areCapitalsUsual || !IsInCapitals(found.Name));
 }
 
-/// Into the column of last names: who has one there keeps it.
+/// Into the column of last names, or a new one when that holds something else.
 void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
   if (names.empty()) return;
   int field = list.GetFieldByContent(ContentKind::LastName);
-  if (field < 0) {
+  const auto isTaken = [&](const TNameOfRow &name) { return !name.Row.IsEmptyField(field); };
+  if (field < 0 || std::any_of(names.begin(), names.end(), isTaken)) {
     const std::string caption = Replace(TDataContents::NameFromContent(ContentKind::LastName), " ", "_");
     const bool isFree = CanMakeColWithCaption(caption, list);
-    field = list.InsertColumn(-1, FieldType::Str, ContentKind::LastName,
+    field = list.InsertColumn(-1, FieldType::Str, field < 0 ? ContentKind::LastName : ContentKind::None,
                               isFree ? caption : GetNextFreeColumnNameFrom(list, caption));
   }
-  for (const auto &[row, name, address] : names)
-    if (row.IsEmptyField(field)) row.SetField(field, name);
+  for (const auto &[row, name, address] : names) row.SetField(field, name);
 }
 
 } // namespace

@@ -300,7 +300,13 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   }
   for (std::string &id : MessagesWithLists(listsOfOthers, lists)) ofOthers.insert(std::move(id));
   for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
-    const std::string company = SenderOf(session.Folders.Campaigns + other.Name + "/"), place = PlaceOfCompany(company);
+    std::string company;
+    try {
+      company = SenderOf(session.Folders.Campaigns + other.Name + "/");
+    } catch (const ETovarelle &) { // a colleague's, that this person may not read: at worst somebody more is left out
+      continue;
+    }
+    const std::string place = PlaceOfCompany(company);
     const auto [known, isNew] = areOne.try_emplace(place);
     if (isNew) known->second = place == own || ShareLists(lists, CompanyOf(company), CompanyOf(sender));
     if (known->second) continue;

@@ -85,6 +85,16 @@ TEST(MessageContent, NobodyClicksForTheReaderOfAFormerMessage) {
   }
 }
 
+/// Copied from a window that shows mails as plain text.
+TEST(MessageContent, WordsOfAPageNameNoReaderEither) {
+  TMessageContent content;
+  const std::string link = "http://news.example/qv/ev?3&C1&7&" +
+                           HTTPEncode(lowercaseStringToMd5("bert@x.example"), true) +
+                           "&bert@x.example&info@shop.example&en";
+  content.SetSource("<p>Tea &amp; more. Unsubscribe ( &lt;" + Replace(link, "&", "&amp;") + "&gt; )</p>");
+  EXPECT_EQ(content.GetSource(), "<p>Tea &amp; more. Unsubscribe ( &lt;&gt; )</p>");
+}
+
 /// The campaign that it came from lies in the same folder.
 TEST(MessageContent, TheLinksOfAFormerMessageLeadWhereTheyDid) {
   TTemporaryFolder folder;
