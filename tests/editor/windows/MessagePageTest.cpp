@@ -321,26 +321,6 @@ TEST_F(MessagePage, TheHeaderPageShowsAndKeepsItsFields) {
   EXPECT_EQ(Content().HeaderInfos.FromMail, "me@e.org");
 }
 
-/// Its process may end, and "Try again" brings the page as it was made.
-TEST_F(MessagePage, AHeaderThatComesBackHasItsWords) {
-  Content().Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "News"; });
-  Show("tsHeader");
-  auto &view = *page->findChild<THeaderView *>();
-  const auto subject = [&] {
-    std::optional<std::string> value;
-    view.RunScript("EditObject.value + (window.isFormer || '')", [&](const TPageValue &v) { value = v.Text(); });
-    EXPECT_TRUE(WaitUntil([&] { return value.has_value(); }));
-    return *value;
-  };
-  view.RunScript("window.isFormer = '!', 0");
-  ASSERT_TRUE(WaitUntil([&] { return subject() == "News!"; }));
-  ASSERT_EQ(kill(static_cast<pid_t>(view.page()->renderProcessPid()), SIGKILL), 0);
-  ASSERT_TRUE(WaitUntil([&] { return view.HasFailed(); }, 10000));
-  view.reload();
-  ASSERT_TRUE(WaitUntil([&] { return !view.HasFailed() && !view.Busy(); }, 10000));
-  EXPECT_TRUE(WaitUntil([&] { return subject() == "News"; }, 5000)) << subject();
-}
-
 /// With a moment between some of the keys, as people type.
 void TypeSlowly(QWidget *page, const std::string &text, int pause) {
   for (const char letter : text) {
@@ -493,6 +473,26 @@ TEST_F(MessagePage, TheMessageIsSearchedBothWaysAndEscapeLeadsBack) {
   EXPECT_TRUE(WaitUntil([&] { return Editor().Busy() == false; }));
   Show("tsSource");
   EXPECT_EQ(Source().text().toStdString(), "<p>&nbsp;one</p><p>word two</p>");
+}
+
+/// Its process may end, and "Try again" brings the page as it was made. Last: pages that are shown after that begin slowly.
+TEST_F(MessagePage, AHeaderThatComesBackHasItsWords) {
+  Content().Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "News"; });
+  Show("tsHeader");
+  auto &view = *page->findChild<THeaderView *>();
+  const auto subject = [&] {
+    std::optional<std::string> value;
+    view.RunScript("EditObject.value + (window.isFormer || '')", [&](const TPageValue &v) { value = v.Text(); });
+    EXPECT_TRUE(WaitUntil([&] { return value.has_value(); }));
+    return *value;
+  };
+  view.RunScript("window.isFormer = '!', 0");
+  ASSERT_TRUE(WaitUntil([&] { return subject() == "News!"; }));
+  ASSERT_EQ(kill(static_cast<pid_t>(view.page()->renderProcessPid()), SIGKILL), 0);
+  ASSERT_TRUE(WaitUntil([&] { return view.HasFailed(); }, 10000));
+  view.reload();
+  ASSERT_TRUE(WaitUntil([&] { return !view.HasFailed() && !view.Busy(); }, 10000));
+  EXPECT_TRUE(WaitUntil([&] { return subject() == "News"; }, 5000)) << subject();
 }
 
 } // namespace

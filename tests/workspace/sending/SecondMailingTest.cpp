@@ -222,6 +222,9 @@ struct TYearAsk : TScriptedAsk {
     if (captions.find("qsKeepReachedNo") != captions.npos) return {.button = AlreadyReached};
     return {.button = question.buttons == Buttons::Ok ? Modal::Ok : Modal::Yes};
   }
+  std::optional<std::vector<bool>> AskTicks(const TTicksQuestion &question) override {
+    return std::vector<bool>(question.rows.size(), true);
+  }
 };
 
 /// One campaign for several letters and groups of people, at two computers that share its folder. Lists are replaced, people
