@@ -178,11 +178,23 @@ bool IsSameService(TDatabase &restored) {
   return restored.Prepare("SELECT 1 FROM later.ownKey JOIN main.ownKey USING(key)").Run();
 }
 
-/// False when it can't be read.
-bool TakeLater(TDatabase &restored, const std::string &present) {
+/// How far a service has come. A machine that was put back to a snapshot has data that know no more than the backup.
+struct TReached {
+  std::string Life;
+  int64_t LastHit;
+  static TReached In(TDatabase &database, const char *query) {
+    TStatement life = database.Prepare(query);
+    return life.Run() ? TReached{std::string(life.Text(0)), life.Number(1)} : TReached{};
+  }
+};
+
+/// False when it can't be read. `before`: of the backup.
+bool TakeLater(TDatabase &restored, const std::string &present, const TReached &before) {
   if (!FileExists(present)) return true;
   try {
     restored.Prepare("ATTACH ? AS later").Run(present);
+    const TReached now = TReached::In(restored, "SELECT mark, lastHit FROM later.life");
+    const bool isLater = now.Life != before.Life || now.LastHit > before.LastHit;
     TTransaction transaction(restored);
     TStatement life = restored.Prepare("SELECT mark FROM later.life");
     if (life.Run()) RiseAbove(restored, std::string(life.Text(0)));
@@ -190,7 +202,7 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
     restored.Execute(takeLater);
     // Whatever programs have heard is there, unless that service was waiting for some itself.
     const bool hasListeners = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run();
-    if (IsSameService(restored))
+    if (isLater && IsSameService(restored))
       restored.Execute(hasListeners
                            ? "UPDATE listeners SET isAwaited = lists IN (SELECT lists FROM later.listeners WHERE "
                              "isAwaited)"
@@ -320,8 +332,9 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
+    const TReached before = TReached::In(older, "SELECT mark, lastHit FROM life");
     BeginNewLife(older, std::time(nullptr));
-    result.KnowsLater = TakeLater(older, data + std::string(database));
+    result.KnowsLater = TakeLater(older, data + std::string(database), before);
     result.KnowsKey = TakeKeys(older, data, fresh.Path());
   }
   {

@@ -1,5 +1,6 @@
 #include "deliverability/OpenQuestions.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "data/RowsWhere.h"
 #include "deliverability/ListsOfSender.h"
 #include "deliverability/bounces/Wishes.h"
@@ -87,15 +88,24 @@ bool TOpenQuestions::IsRecipient(const std::string &who) {
 /// this one's messages.
 TOtherPeople TOpenQuestions::Elsewhere(TClaim claim) {
   const std::string sender = CompanyOf(session_.Campaign.Content.HeaderInfos.FromMail);
-  TOtherPeople others;
+  TOtherPeople others, meant;
   for (const TUnsettledPerson &person : LoadUnsettled(folder_)) {
     if (person.Claim != claim) continue;
-    const bool isMeant = claim == TClaim::Moved ? People().Here.Has(person.Who)
+    const bool isMeant = claim == TClaim::Moved ? IsMinded(person) && People().Here.Has(person.Who)
                                                 : CompanyOf(person.Message) == sender && IsRecipient(person.Who);
-    if (!isMeant) others.insert(LowerText(person.Who));
+    (isMeant ? meant : others).insert(LowerText(person.Who));
   }
+  if (claim == TClaim::Moved) // one may be asked about for several lists
+    for (const std::string &who : meant) others.erase(who);
   if (claim == TClaim::Told) AddSettled(others);
   return others;
+}
+
+/// Who is blocked at another address said no to the senders that mind that list, and the answer holds for them alone.
+bool TOpenQuestions::IsMinded(const TUnsettledPerson &person) const {
+  return person.Claim != TClaim::Moved || std::ranges::any_of(pool_.Selection(), [&](const std::string &path) {
+           return EqualNoCase(FileNameOf(path), person.List);
+         });
 }
 
 /// Who stands in a blacklist by now, or was left out of this campaign when it came, isn't asked about.
@@ -123,7 +133,7 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
   if (!act) return false;
   std::map<std::string, std::set<std::string>> clicks; // by the messages that people perhaps clicked in
   ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
-    const bool isAsked = person.Claim == claim && people.contains(person.Who);
+    const bool isAsked = person.Claim == claim && people.contains(person.Who) && IsMinded(person);
     if (isAsked && claim == TClaim::Doubtful) clicks[person.Message].insert(person.Who);
     return isAsked ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
   });
@@ -154,7 +164,7 @@ bool TOpenQuestions::AskAboutEachMoved(const std::set<std::string> &people) {
   for (size_t row = 0; row < ticks->size(); ++row)
     if (ticks->at(row)) blocked.insert(question.rows[row].name);
   ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
-    const bool isAsked = person.Claim == TClaim::Moved && people.contains(person.Who);
+    const bool isAsked = person.Claim == TClaim::Moved && people.contains(person.Who) && IsMinded(person);
     return isAsked ? std::optional(blocked.contains(person.Who)) : std::nullopt;
   });
   if (!blocked.empty()) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, blocked);

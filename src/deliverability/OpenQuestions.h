@@ -31,6 +31,7 @@ private:
   void BlockFor(const std::string &company, const std::set<std::string> &people) const;
   void NameSigners();
   TUnsettledPeople WritersToRead();
+  bool IsMinded(const TUnsettledPerson &person) const;
   bool AskAboutEachMoved(const std::set<std::string> &people);
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   TOtherPeople Elsewhere(TClaim claim);
