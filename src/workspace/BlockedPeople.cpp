@@ -145,7 +145,9 @@ std::vector<std::string> WhoIsHiddenFromGiver(const std::string &campaignFolder,
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
   const std::string sender = SenderOf(campaignFolder);
   std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
-  if (WhomTheyBlock(own, sender) == BlockedFor::Others) own.clear();
+  const bool isOfSender =
+      WhomTheyBlock(own, sender) == BlockedFor::Sender; // else an agency has copied another customer's
+  if (!isOfSender) own.clear();
   std::vector<std::string> people = RecipientsOf(campaignFolder);
   if (!wasSent) {
     const std::vector<std::string> given = Given(campaignFolder, people);
@@ -156,7 +158,7 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   const auto lists =
       Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
-  if (const std::set<std::string> deleted = DeletedPeople(campaignFolder); !deleted.empty())
+  if (const std::set<std::string> deleted = DeletedPeople(campaignFolder); isOfSender && !deleted.empty())
     for (std::string &address : BlockedAddresses(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder)))
       if (deleted.contains(lowercaseStringToMd5(address))) people.push_back(std::move(address));
   return WithOwnBlockedElsewhere(WithSender(BlockedElsewhereText(people), sender), own);

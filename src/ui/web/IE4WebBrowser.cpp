@@ -67,9 +67,13 @@ TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent, QWebEngineProfile
     End(false);
   });
   connect(page_, &QWebEnginePage::loadStarted, this, &TIE4WebBrowser::Begin);
-  connect(
-      page_, &QWebEnginePage::loadFinished, this,
-      [this](bool loaded) { !loaded && page_->TakeRefusal() ? Stay() : End(loaded); }, Qt::QueuedConnection);
+  connect(page_, &QWebEnginePage::loadFinished, this, [this](bool loaded) {
+    const auto end = [this, loaded, load = loads_] {
+      if (load != loads_) return; // the program wants another page by now
+      !loaded && page_->TakeRefusal() ? Stay() : End(loaded);
+    };
+    QMetaObject::invokeMethod(this, end, Qt::QueuedConnection);
+  });
   connect(
       page_, &QWebEnginePage::renderProcessTerminated, this, [this] { End(false); }, Qt::QueuedConnection);
   connect(
@@ -94,6 +98,7 @@ TIE4WebBrowser::~TIE4WebBrowser() { page_->disconnect(this); }
 
 void TIE4WebBrowser::Navigate2(const std::string &address) {
   isSent_ = true;
+  ++loads_;
   Begin();
   const auto url = QString::fromStdString(address);
   load(url.contains(':') ? QUrl(url) : QUrl(QString(ProgramOrigin) + "/" + url));
@@ -103,6 +108,7 @@ void TIE4WebBrowser::ShowHtml(const std::string &html, const std::vector<std::st
   shownContent_ = std::make_unique<QObject>();
   page_->Filter()->Folders = folders;
   isSent_ = true;
+  ++loads_;
   Begin();
   load(ContentServer()->Add(shownContent_.get(), [html, files](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", html};

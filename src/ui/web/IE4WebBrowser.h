@@ -86,6 +86,7 @@ private:
   TState state_ = Empty, before_ = Empty; // now, and before the page wanted to go elsewhere
   bool isSent_ = false;                   // the program had something loaded
   bool isTouched_ = false;                // keys may be on their way
+  int loads_ = 0;                         // that the program has begun
   int marks_ = 0;                         // behind keys, since the page was loaded
   int timeout_ = 60000;
   TPageChanges changes_;

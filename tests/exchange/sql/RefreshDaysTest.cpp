@@ -122,7 +122,9 @@ protected:
     }
     case 3: server.Run("DELETE FROM shop.customers WHERE email = " + Quoted(AnyOf("customers")) + " AND id > 8"); break;
     case 4:
-      server.Run(fmt::format("UPDATE shop.customers SET name = '{}' WHERE email = '{}'", Name(), AnyOf("customers")));
+      server.Run(fmt::format(
+          "UPDATE shop.customers SET name = CONCAT(SUBSTRING_INDEX(name, ' ', 1), ' {}') WHERE email = '{}'", ++number,
+          AnyOf("customers")));
       break;
     case 5:
       server.Run(
@@ -146,9 +148,10 @@ protected:
       server.Run("DELETE FROM shop.customers WHERE email = " + Quoted(who) + " AND id > 8");
       break;
     }
-    case 9:
-      server.Run(fmt::format("UPDATE shop.members SET {0} = 'Gift {1}', name = '{2}' WHERE email = '{3}'", gift,
-                             ++number, Name(), AnyOf("members")));
+    case 9: // who had quite another name would be somebody else: only the address knows these people
+      server.Run(fmt::format("UPDATE shop.members SET {0} = 'Gift {1}', name = CONCAT(SUBSTRING_INDEX(name, ' ', 1), ' "
+                             "{1}') WHERE email = '{2}'",
+                             gift, ++number, AnyOf("members")));
       break;
     case 10:
       server.Run("DELETE FROM shop.members WHERE email = " + Quoted(AnyOf("members")) +
