@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "data/Folding.h"
 #include "exchange/sql/SqlTables.h"
+#include "recipients/Namesakes.h"
 #include "shared/Charsets.h"
 #include "shared/DateReader.h"
 #include "shared/Loc.h"
@@ -165,6 +166,10 @@ public:
     if (LacksNumber(person.Values) && !TakeNumber(person.Values, AddressOf(row))) {
       newcomers_.push_back(std::move(person));
       return;
+    }
+    if (hasKey_) { // of a couple one would be written over the other
+      const auto [first, isFirst] = taken_.emplace(KeyOf(person.Values), row);
+      if (!isFirst && MayBeOthers(first->second, row)) return Refuse(person, Loc("qsSQLSameKey"));
     }
     const auto [place, isNew] = places_.emplace(hasKey_ ? KeyOf(person.Values) : "", Changed);
     if (isNew || !hasKey_) inserts_.push_back(std::move(person));
@@ -395,6 +400,7 @@ private:
   std::unordered_map<std::string, std::vector<int>> unnumbered_;
   TDataList known_;
   std::unordered_map<std::string, int> places_; // of the known rows, by their keys
+  std::unordered_map<std::string, TRow> taken_; // by the same keys, the first row of the list that has it
   std::vector<TPerson> inserts_;
   std::map<TWhich, std::vector<TPerson>> updates_;
 };

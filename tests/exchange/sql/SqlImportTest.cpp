@@ -1086,6 +1086,9 @@ TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 0, 100));
   EXPECT_EQ(connection.Rows("SELECT Nom, LENGTH(Note) FROM `new ``one``` WHERE Email = '99@x.example'"),
             (std::vector<std::vector<std::string>>{{"O'Neil \"X\" `y` 😀 Ω", "198"}}));
+  list.AddLine("99@x.example;Berg;"); // a couple
+  result = Export(connection, "new `one`", list);
+  EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(0, 1, 101)) << result.Refusal;
 }
 
 TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
