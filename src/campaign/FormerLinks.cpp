@@ -3,11 +3,14 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
+#include "campaign/FormerMessages.h"
 #include "campaign/MessageContent.h"
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 /// The page is read again with each letter that somebody types: a campaign is looked for once.
 static std::string FolderOfLetter(const std::string &campaignsFolder, const std::string &letter) {
@@ -19,16 +22,17 @@ static std::string FolderOfLetter(const std::string &campaignsFolder, const std:
   std::error_code error;
   for (const auto &entry : std::filesystem::directory_iterator(campaignsFolder, error)) {
     const std::string folder = entry.path().string() + "/";
-    const auto settings = ReadFileIfExists(folder + CampaignFile::Preferences);
-    if (settings && settings->find(letter) != settings->npos && FileExists(folder + CampaignFile::Included))
+    const TIni settings(ReadFileIfExists(folder + CampaignFile::Preferences).value_or(""));
+    const std::vector<TFormerMessage> former = ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs"));
+    if (settings.ReadString("Tracking", "IDCMP") == letter ||
+        std::ranges::find(former, letter, &TFormerMessage::Id) != former.end())
       return found->second = folder;
   }
   return "";
 }
 
 std::string AddressOfFormerLink(const std::string &campaignsFolder, const std::string &letter, int32_t link) {
-  constexpr size_t shortest = 2; // anything else may stand in any settings
-  if (letter.size() < shortest || campaignsFolder.empty()) return "";
+  if (letter.empty() || campaignsFolder.empty()) return "";
   try {
     const std::string folder = FolderOfLetter(campaignsFolder, letter);
     if (folder.empty()) return "";

@@ -164,6 +164,16 @@ bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
   return found.mended;
 }
 
+/// What a message that was taken out of a mailbox says of him beside its addresses.
+static void ForgetReader(THTMLITEM &item) {
+  if (item.Opens(HtmlTag::A)) // mail programs that change a link keep its own address there
+    for (const char *copy : {"originalsrc", "data-saferedirecturl"})
+      if (!item.StringbyName(copy).empty()) item.ChangeParam(copy, "");
+  if (item.Kind != HtmlItemKind::Text || item.Source.find("/qv/") == std::string_view::npos) return;
+  const std::string words = DecodeEntities(item.Source), forAll = TextForAll(words); // of a mail as plain text
+  if (forAll != words) item.Replace(HtmlToText(Replace(forAll, UnsubscribePlaceholder, "")));
+}
+
 /// Makes every reference absolute and tells what there is. A <base> has done its work then.
 std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TFound &found) {
   if (PosFromNoCase("<base", html) != std::string_view::npos) TakeBase(html);
@@ -193,14 +203,7 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
     shown.Add(item);
     if (item.Tag == HtmlTag::NOSCRIPT) inNoScript = item.Kind == HtmlItemKind::OpeningTag;
     if (item.Opens(HtmlTag::META)) CorrectCharset(item, charset_);
-    if (item.Opens(
-            HtmlTag::A)) // where mail programs keep the address of a link that they have changed: it names a reader
-      for (const char *copy : {"originalsrc", "data-saferedirecturl"})
-        if (!item.StringbyName(copy).empty()) item.ChangeParam(copy, "");
-    if (item.Kind == HtmlItemKind::Text && item.Source.find("/qv/") != std::string_view::npos) { // a mail as plain text
-      const std::string words = DecodeEntities(item.Source), forAll = TextForAll(words);
-      if (forAll != words) item.Replace(HtmlToText(::Replace(forAll, UnsubscribePlaceholder, "")));
-    }
+    ForgetReader(item);
     // A blank, lest what stands around it become a tag.
     if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace(" ");
     else ChangeAddresses(item, change);

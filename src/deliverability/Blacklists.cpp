@@ -541,7 +541,7 @@ void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
 }
 
 /// Who has said no at another address, or seems to, may be among the people of this campaign.
-TMovedPeople TBlacklists::MeetPeople() {
+TMovedPeople TBlacklists::MeetPeople(std::vector<TAlikePerson> &alike) {
   const std::string path = Pool.Folder() + BesideLists::Seen;
   const TDataList list = session_.Campaign.Recipients;
   TMovedPeople moved;
@@ -554,7 +554,7 @@ TMovedPeople TBlacklists::MeetPeople() {
       TSeenAddresses seen(ReadFileIfExists(path).value_or(""));
       const TMetPeople met = ::MeetPeople(list, others, seen);
       for (const auto &[former, address] : met.Others) moved.emplace(KeyOfPerson(former), address);
-      alike_ = met.Alike;
+      alike = met.Alike;
       if (met.AreNew) WriteFile(path, seen.Text());
     });
   });
@@ -690,14 +690,14 @@ bool TBlacklists::SettleLosses() {
 
 /// What has to be clear before anybody is written to; else why the send can't begin. Throws EAbort when the person leaves a
 /// question open.
-std::string TBlacklists::SettleBeforeSend() {
+std::string TBlacklists::SettleBeforeSend(std::vector<TAlikePerson> &alike) {
   if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
   if (!ShareWithColleagues()) throw EAbort(); // some may have said no to them
   if (const std::string notRenewed = UpdateSQLBlacklists(); !notRenewed.empty()) return notRenewed;
   KeepMoved(recipients_.TakeMoved());
   try {
     const bool isTest = session_.Flags.GetAppFlag(AppFlag::TestSend);
-    if (!SettleLosses() || !AskOpenQuestions({}, isTest ? TMovedPeople() : MeetPeople())) throw EAbort();
+    if (!SettleLosses() || !AskOpenQuestions({}, isTest ? TMovedPeople() : MeetPeople(alike))) throw EAbort();
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {
@@ -763,7 +763,8 @@ TRowlistsAnswer TBlacklists::ReadAllRowlists() {
 TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock();
   if (lists && !forSend) return {lists, rowlists_.Error, rowlists_.Missing};
-  std::string failure = forSend ? SettleBeforeSend() : UpdateSQLBlacklists();
+  std::vector<TAlikePerson> alike;
+  std::string failure = forSend ? SettleBeforeSend(alike) : UpdateSQLBlacklists();
   Load();
   if (HasCopies(Pool.Folder())) Pool.InitPool(); // takes them, and tells
   ReadChangedFiles();
@@ -780,7 +781,7 @@ TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   }
   if (!failure.empty()) answer.Error = answer.Error.empty() ? failure : failure + "\r\n\r\n" + answer.Error;
   rowlists_ = {answer.Lists, answer.Error, answer.Missing};
-  answer.Alike = std::exchange(alike_, {});
+  answer.Alike = std::move(alike);
   return answer;
 }
 

@@ -167,7 +167,7 @@ private:
   void ReadLists(int64_t bytes, const std::function<void()> &read);
   TRowlistsAnswer ReadAllRowlists();
   std::string UpdateSQLBlacklists();
-  std::string SettleBeforeSend();
+  std::string SettleBeforeSend(std::vector<TAlikePerson> &alike);
   bool AskOpenQuestions(const std::vector<TRecipients::TMoved> &moved, const TMovedPeople &met);
   bool BlockRowRefusals(const TRowlists &lists);
   std::vector<std::string> ListsWatchedForLosses() const;
@@ -180,7 +180,7 @@ private:
   bool SettleLosses();
   bool MayBlockDomainsOf(std::vector<std::string> people);
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
-  TMovedPeople MeetPeople();
+  TMovedPeople MeetPeople(std::vector<TAlikePerson> &alike);
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
     std::set<std::string, std::less<>> All, ByPlatform,
@@ -199,7 +199,6 @@ private:
     std::weak_ptr<const TRowlists> Lists;
     std::string Error, Missing;
   } rowlists_;                               // the latest answer, as long as somebody holds it
-  std::vector<TAlikePerson> alike_;          // of the list that is about to be sent to
   std::shared_ptr<const TRowlists> marking_; // while recipients are marked
   TRowRefusals writtenToNow_;                // a notice must reach them, and the next newsletter asks again
   std::string textFile_;                     // the last one read or written

@@ -30,6 +30,16 @@ std::string RemarkAbout(const TUnsettledPerson &person) {
   return person.Reader.empty() ? Loc("qsWishesUnproven") : LocFormat("qsWishesReader", person.Reader);
 }
 
+/// `texts`: what stands beside each of them.
+TTicksQuestion WhomToBlock(const char *text, const char *texts) {
+  return {.text = Loc(text),
+          .caption = Loc("qsDialogCaptionAttention"),
+          .names = Loc("qsWishesWho"),
+          .texts = Loc(texts),
+          .act = "qsWishesBlock",
+          .none = "qsWishesBlockNobody"};
+}
+
 /// By mail, the addresses of the people whose whole name stands in its words. A name that many have tells nobody.
 std::map<std::string, std::set<std::string>> SignersIn(const TDataList &list,
                                                        const std::map<std::string, std::string> &mails) {
@@ -151,12 +161,7 @@ bool TOpenQuestions::AskAboutEachMoved(const std::set<std::string> &people) {
     if (person.Claim == TClaim::Moved && people.contains(person.Who))
       if (std::string &other = others[person.Who]; other.empty() && !IsKeyOfPerson(person.Message))
         other = person.Message;
-  TTicksQuestion question{.text = Loc("qsMovedEach"),
-                          .caption = Loc("qsDialogCaptionAttention"),
-                          .names = Loc("qsWishesWho"),
-                          .texts = Loc("qsMovedOther"),
-                          .act = "qsWishesBlock",
-                          .none = "qsWishesBlockNobody"};
+  TTicksQuestion question = WhomToBlock("qsMovedEach", "qsMovedOther");
   for (const auto &[who, other] : others) question.rows.push_back({.name = who, .text = other, .ticked = true});
   const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
   if (!ticks) return false;
@@ -235,12 +240,7 @@ void TOpenQuestions::BlockFor(const std::string &company, const std::set<std::st
 /// One wants no more and the next one fewer candles: each is read, and answered by himself.
 bool TOpenQuestions::SettleMails() {
   using TMail = std::pair<std::string, std::string>; // about whom, and its id
-  TTicksQuestion question{.text = Loc("qsWishes"),
-                          .caption = Loc("qsDialogCaptionAttention"),
-                          .names = Loc("qsWishesWho"),
-                          .texts = Loc("qsWishesWords"),
-                          .act = "qsWishesBlock",
-                          .none = "qsWishesBlockNobody"};
+  TTicksQuestion question = WhomToBlock("qsWishes", "qsWishesWords");
   std::map<TMail, size_t> rows;
   std::map<TMail, std::string> companies;
   const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;

@@ -10,6 +10,7 @@
 #include "message/MsgBuilder.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
+#include "sending/AlikePeople.h"
 #include "sending/BothAddresses.h"
 #include "sending/DeadLinks.h"
 #include "sending/DoubtfulPeople.h"
@@ -538,40 +539,7 @@ bool TSendChecks::MayWriteToBoth() {
 
 bool TSendChecks::MayWriteToAlike() {
   const std::vector<TAlikePerson> alike = std::exchange(alike_, {});
-  if (IsTest() || alike.empty()) return true;
-  const TCampaign &campaign = session_.Campaign;
-  std::unordered_map<uint64_t, std::string> reached; // keys of those who have it
-  for (const TAlikePerson &person : alike) reached[person.Other];
-  const auto find = [&](const auto &keys) {
-    for (const std::string &key : keys)
-      if (const auto other = reached.find(SeenAddress(key)); other != reached.end()) other->second = key;
-  };
-  find(campaign.Reached.Received());
-  find(WhoHasItElsewhere(session_));
-  std::erase_if(reached, [](const auto &other) { return other.second.empty(); });
-  if (reached.empty()) return true;
-
-  std::set<std::pair<std::string, std::string>> known; // by both keys: other questions are about them
-  const std::string &folder = session_.Folders.Blacklists;
-  for (const TMovedPeople &moved : {MovedPeople(folder), PeopleAtBoth(folder)})
-    for (const auto &[former, address] : moved) {
-      known.emplace(former, KeyOfPerson(address));
-      known.emplace(KeyOfPerson(address), former);
-    }
-  std::map<std::string, std::string> people; // by their addresses
-  for (const auto &[address, other] : alike)
-    if (const auto at = reached.find(other); at != reached.end() && !known.contains({at->second, KeyOfPerson(address)}))
-      if (!campaign.Reached.Has(KeyOfAddress(address, campaign.Recipients)) &&
-          MayBeWrittenTo(address, order_.Lists.get()))
-        people.emplace(address, at->second);
-  std::vector<std::string> keys;
-  for (const auto &[address, key] : people) keys.push_back(key);
-  std::map<std::string, std::string> formers; // addresses, by their keys
-  for (std::string &former : AddressesOf(campaign.Recipients, keys))
-    formers[KeyOfAddress(former, campaign.Recipients)] = std::move(former);
-  std::vector<TNamesake> namesakes;
-  for (const auto &[address, key] : people) namesakes.push_back({key, formers[key], address});
-  return recipients_.SettleNamesakes(std::move(namesakes));
+  return IsTest() || recipients_.SettleNamesakes(AlikeWithMessage(session_, alike, order_.Lists.get()));
 }
 
 bool TSendChecks::CheckRows() {

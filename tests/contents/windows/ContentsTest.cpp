@@ -250,13 +250,19 @@ TEST_F(Contents, AClickBesideTheSuggestionsReachesTheTextThatItMeant) {
   EXPECT_TRUE(text->hasFocus());
 }
 
-TEST_F(Contents, WhatStandsInTheValueIsNotProposed) {
-  TRuleFields fields(workspace->Contents);
+/// The value of a rule on towns, as somebody begins to type it.
+QLineEdit *BeginValue(TRuleFields &fields) {
   fields.Show({true, "City", SeekKind::Equal, ""});
   fields.show();
   QApplication::setActiveWindow(&fields);
   const auto value = static_cast<QLineEdit *>(Find(fields, "EValue"));
   value->setFocus();
+  return value;
+}
+
+TEST_F(Contents, WhatStandsInTheValueIsNotProposed) {
+  TRuleFields fields(workspace->Contents);
+  QLineEdit *value = BeginValue(fields);
   const std::string city = workspace->Contents.KnownValues("City").front();
   const auto isProposed = [&] { return value->completer()->popup()->isVisible(); };
   QTest::keyClicks(value, QString::fromStdString(city.substr(0, city.size() - 1)));
@@ -268,11 +274,7 @@ TEST_F(Contents, WhatStandsInTheValueIsNotProposed) {
 
 TEST_F(Contents, ValuesAreChosenByKeys) {
   TRuleFields fields(workspace->Contents);
-  fields.Show({true, "City", SeekKind::Equal, ""});
-  fields.show();
-  QApplication::setActiveWindow(&fields);
-  const auto value = static_cast<QLineEdit *>(Find(fields, "EValue"));
-  value->setFocus();
+  QLineEdit *value = BeginValue(fields);
   for (int i = 0; i < 3; ++i) { // it opens the list, then goes through it
     QWidget *popup = QApplication::activePopupWidget();
     QTest::keyClick(popup ? popup : value, Qt::Key_Down);
