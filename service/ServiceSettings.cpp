@@ -71,6 +71,7 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   std::string programs = ini.ReadString("Service", "Programs"), recipients = ini.ReadString("Service", "Recipients");
   TServiceSettings settings;
   settings.Data = DataFolder(ini);
+  settings.IsDataNamed = !ini.ReadString("Service", "Data").empty();
   if (programs.empty() || recipients.empty()) {
     const int port = PortOfOwnService(settings.Data);
     if (programs.empty()) programs = fmt::format("127.0.0.1:{}", port);

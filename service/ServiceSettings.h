@@ -15,6 +15,7 @@ struct TServiceSettings {
   std::string ProgramsUrl, RecipientsUrl; // without a "/" at their end
   bool HasRecipientsUrl = false;          // it was given, not made of where the service listens
   std::string Data;
+  bool IsDataNamed = false;         // by the company; else the folder is the user's own
   std::string Places;               // the database of places; none: hits don't tell where they came from
   std::vector<std::string> Proxies; // addresses that name the visitor whom they serve
   TSmtpSetup MailServer;            // none: campaigns aren't delivered here. Its password stays in its file

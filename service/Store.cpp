@@ -51,6 +51,8 @@ std::unique_ptr<TDatabase> Open(const std::string &folder) {
 
 } // namespace
 
+bool TStore::IsIn(const std::string &folder) { return FileExists(folder + "Service.db"); }
+
 TStore::TStore(const std::string &folder) : folder_(folder) {
   ForcePath(folder);
   lock_ = std::make_unique<TDataFolderLock>(folder);

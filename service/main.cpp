@@ -1,12 +1,14 @@
 // The online service: TovarelleService [--settings FILE] [--test-faults]
+//                     TovarelleService [--settings FILE] --begin
 //                     TovarelleService [--settings FILE] --add-template-login ADDRESS
 //                     TovarelleService [--settings FILE] --backup FILE
 //                     TovarelleService [--settings FILE] --restore FILE
 //                     TovarelleService [--settings FILE] --forget-computer NAME
 //
-// All but the first form are commands that end. The second reads a password from its input; a backup is made while the
-// service runs, and restored while it doesn't. The last tells a restored service that a computer doesn't
-// exist any more, by the name that programs show.
+// All but the first form are commands that end. The second is for a new service that "Data" names a folder for: without
+// data in there it doesn't start by itself, since their disk may be away. The third reads a password from its input; a
+// backup is made while the service runs, and restored while it doesn't. The last tells a restored service that a
+// computer doesn't exist any more, by the name that programs show.
 //
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
@@ -41,8 +43,26 @@ void TellPort(std::string &url, int port) {
   if (url.ends_with(":0")) url.replace(url.size() - 1, 1, std::to_string(port));
 }
 
+void Begin(const std::string &settingsFile) {
+  const std::string data = TServiceSettings::DataOf(settingsFile);
+  if (TStore::IsIn(data)) throw ETovarelle("A service has its data in " + data + " already");
+  TStore{data};
+  GiveToService(data, data);
+  fmt::print("A new service can start with its data in {}\n", data);
+}
+
+/// One that began anew while the disk of its data is away would forget who has said no, and what the old data still plan would
+/// leave a second time.
+void CheckData(const TServiceSettings &settings, const std::string &settingsFile) {
+  if (settings.IsDataNamed && !TStore::IsIn(settings.Data))
+    throw ETovarelle(fmt::format("There are no data in {}. If their disk is away, connect it. If this service is new, "
+                                 "begin it with: TovarelleService --settings {} --begin",
+                                 settings.Data, settingsFile));
+}
+
 int Run(const std::string &settingsFile, bool testFaults) {
   TServiceSettings settings = TServiceSettings::FromFile(settingsFile);
+  CheckData(settings, settingsFile);
   TStore store(settings.Data);
   TSessionStore sessions(settings.Data);
   TSessionFiles::DeleteUploads(settings.Data);
@@ -202,7 +222,7 @@ int main(int argc, char **argv) {
                                                     {"--forget-computer", ForgetComputer}};
   std::string settings, argumentOfCommand;
   TCommand command = nullptr;
-  bool testFaults = false;
+  bool testFaults = false, begins = false;
   for (int i = 1; i < argc; ++i) {
     const std::string argument = argv[i];
     if (argument == "--settings" && i + 1 < argc) settings = argv[++i];
@@ -210,9 +230,12 @@ int main(int argc, char **argv) {
       command = found->second;
       argumentOfCommand = argv[++i];
     } else if (argument == "--test-faults") testFaults = true;
+    else if (argument == "--begin") begins = true;
     else {
-      fmt::print(stderr, "TovarelleService [--settings FILE] "
-                         "[--add-template-login ADDRESS | --backup FILE | --restore FILE | --forget-computer NAME]\n");
+      fmt::print(
+          stderr,
+          "TovarelleService [--settings FILE] "
+          "[--begin | --add-template-login ADDRESS | --backup FILE | --restore FILE | --forget-computer NAME]\n");
       return 2;
     }
   }
@@ -220,8 +243,9 @@ int main(int argc, char **argv) {
   LoadLanguage();
   try {
     if (settings.empty()) settings = AssetsFolder() + "Service.ini";
-    if (!command) return Run(settings, testFaults);
-    command(settings, argumentOfCommand);
+    if (begins) Begin(settings);
+    else if (!command) return Run(settings, testFaults);
+    else command(settings, argumentOfCommand);
     return 0;
   } catch (const std::exception &error) {
     fmt::print(stderr, "{}\n", error.what());

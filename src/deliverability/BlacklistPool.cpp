@@ -129,7 +129,7 @@ void TBlacklistPool::ReadFolder(bool tellMissing) {
   pool_.clear();
   for (const std::string &path : BlacklistsIn(folder_)) pool_.push_back({path, KindOfList(path)});
   RememberLists();
-  const bool haveMoved = former != folder_ && former == SharedFolder() && FormerFolder().empty(); // without entries
+  const bool haveMoved = former != folder_ && MayMove(former) && FormerFolder().empty(); // without entries
   TellColleagues(haveMoved ? Lists::HaveMoved : Lists::AreThere);
   if (haveMoved) TakeCompanyKeys(former, folder_);
   std::stable_sort(pool_.begin(), pool_.end(), [](const TDataItem &a, const TDataItem &b) {
@@ -245,9 +245,7 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
     return false;
   }
   session_.Settings.Write(settingsKey, heldSetting, BlacklistsIn(folder).empty() ? "" : folder);
-  // Who may only read the common ones leaves them alone: the others stay there, and he is asked before each send.
-  if (former == SharedFolder() && (!DirectoryExists(former) || DirectoryAccessCorrect(former)))
-    TellColleagues(Lists::HaveMoved);
+  if (MayMove(former)) TellColleagues(Lists::HaveMoved);
   InitPool();
   return true;
 }
@@ -279,6 +277,11 @@ void TBlacklistPool::TellColleagues(Lists lists) const {
 std::string TBlacklistPool::SharedFolder() const {
   const std::string chosen = ListsOfColleagues(session_.Folders.Campaigns);
   return chosen.empty() ? session_.Folders.Campaigns + ListsOfCampaigns : chosen;
+}
+
+/// Who may only read them leaves them to the others.
+bool TBlacklistPool::MayMove(const std::string &lists) const {
+  return lists == SharedFolder() && (!DirectoryExists(lists) || DirectoryAccessCorrect(lists));
 }
 
 std::optional<bool> TBlacklistPool::AreToBeShared() {

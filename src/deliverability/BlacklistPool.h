@@ -88,6 +88,8 @@ private:
   void TellColleagues(Lists lists = Lists::AreThere) const;
   /// Where colleagues who use the same campaigns have their lists, or will have them.
   std::string SharedFolder() const;
+  /// All colleagues follow this person when he leaves them for another folder.
+  bool MayMove(const std::string &lists) const;
   /// The folder that people were blocked in before this one; empty when it was this one.
   std::string FormerFolder() const;
   std::string ListsOutOfReach() const;

@@ -97,8 +97,12 @@ bool TSendSession::MayEnd() {
 void TSendSession::EndAtOnce() {
   waiting_.EndAtOnce();
   blocked_.TellAtOnce();
-  if (!run_) return;
   endsWithProgram_ = true;
+  if (!run_) {
+    if (!clock_.isActive()) return;
+    clock_.stop(); // the plan stays: the next start asks about it
+    return Finish(Loc("qsSendScheduledAborted"));
+  }
   run_->Stop();
   if (run_->WaitForEnd(std::chrono::milliseconds(MostSpared))) return;
   run_->Interrupt(); // a message that the server judges still gets its answer, if that comes soon

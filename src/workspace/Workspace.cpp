@@ -180,8 +180,11 @@ void TWorkspace::Try(const std::function<void()> &work) {
 
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
-    if (IsDiskAway(folder)) {
-      const TAct act = AskAct(Ask, {.text = LocFormat("qsFolderDiskAway", Loc(label), folder),
+    // Whom colleagues block in common lists later, nobody hears of who has lists of his own.
+    const bool areListsReadOnly = &folder == &Folders.Blacklists && !GetFiles(folder, "*.db?").empty();
+    if (areListsReadOnly || IsDiskAway(folder)) {
+      const TAct act = AskAct(Ask, {.text = areListsReadOnly ? LocFormat("qsListsReadOnly", folder)
+                                                             : LocFormat("qsFolderDiskAway", Loc(label), folder),
                                     .acts = {"qsRetry", "qsChooseFolder"},
                                     .leave = "qsQuit"});
       if (!act) return false; // the folders are as they were at the next start

@@ -32,6 +32,7 @@ TServicePeer::TServicePeer(int files, const std::string &settings) : files_(file
   WriteFile(folder_ / "Service.ini", "[Service]\nPrograms=127.0.0.1:" + std::to_string(programsPort_) +
                                          "\nRecipients=127.0.0.1:" + std::to_string(recipientsPort_) +
                                          "\nData=" + Data() + "\n" + settings + "\n[Account]\nst=9\n");
+  if (Run("--begin") != 0) throw std::runtime_error(ReadFile(folder_ / "command"));
   Start();
 }
 

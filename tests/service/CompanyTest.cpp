@@ -162,8 +162,7 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     service.Kill();
     if (isLost) { // the next machine is set up, with a service that knows nobody yet
       std::filesystem::remove_all(service.Data());
-      service.Start();
-      service.Kill();
+      ASSERT_EQ(service.Run("--begin"), 0);
     }
     ASSERT_EQ(service.Run("--restore " + (backup / "service.zip")), 0);
     EXPECT_EQ(ReadFile(service.Data() + "../command").find("The service has the key of the backup") !=
@@ -184,6 +183,25 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "");
     EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 2 : 3));
   }
+}
+
+/// What it plans would leave a second time, once they are there again.
+TEST(Company, ItDoesNotBeginAnewWhileTheDiskOfItsDataIsAway) {
+  TServicePeer service;
+  const std::string campaign = CreateCampaign(service),
+                    folder = std::filesystem::path(service.Data() + "..").lexically_normal(), away = folder + "away";
+  service.Kill();
+  std::filesystem::rename(service.Data(), away);
+  for (const char *now : {"no folder", "an empty one"}) {
+    EXPECT_EQ(WEXITSTATUS(service.Run("")), 1) << now;
+    EXPECT_THAT(ReadFile(folder + "command"), HasSubstr("There are no data in " + service.Data())) << now;
+    ForcePath(service.Data());
+  }
+  std::filesystem::remove_all(service.Data());
+  std::filesystem::rename(away, service.Data());
+  EXPECT_NE(service.Run("--begin"), 0) << "they are there";
+  service.Start();
+  EXPECT_THAT(AskResults(service, "GetResults", campaign), HasSubstr("Hits = 0\r\n"));
 }
 
 /// The machine's provider rolls it back, and it starts by itself.

@@ -440,6 +440,19 @@ TEST_F(Workspace, WhoeverOpensAnotherOneAfterADeletionIsAskedForNoNewCampaign) {
   EXPECT_EQ(Campaign().Folder, Folder("Kept"));
 }
 
+/// Whom her colleagues block there later would get her messages from a folder of her own.
+TEST_F(Workspace, WhoMayOnlyReadTheBlocklistsIsAskedToWaitForTheRightToWrite) {
+  const std::string &lists = workspace->Folders.Blacklists;
+  WriteFile(lists + ListName::DefaultEmails, "a@x.example\r\n");
+  workspace->WriteRegisters();
+  ForcePath(lists + "QV.txt/"); // nothing can be tried there
+  TWorkspace next(settings, ask, dialogs);
+  ask.Answer(Modal::Yes); // again
+  ask.Answer({.closed = true});
+  EXPECT_FALSE(next.CheckWorkFolders());
+  EXPECT_THAT(ask.Asked, Contains(LocFormat("qsListsReadOnly", lists)).Times(2));
+}
+
 TEST_F(Workspace, AWorkFolderThatIsGoneIsAskedFor) {
   MakeSentCampaign("Spring");
   workspace->WriteRegisters();

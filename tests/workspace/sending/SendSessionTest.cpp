@@ -1501,6 +1501,18 @@ TEST_F(SendSession, ATimeThatPassedLongAgoIsAskedAbout) {
   EXPECT_THAT(server.Mails(), SizeIs(2));
 }
 
+TEST_F(SendSession, AProgramThatWaitsForTheTimeEndsAtOnceAndKeepsThePlan) {
+  MakeList(2);
+  const auto end = QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [&](SendStage stage) {
+    if (stage == SendStage::Waiting) QTimer::singleShot(0, &workspace->Sending, &TSendSession::EndAtOnce);
+  });
+  EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 60)), Loc("qsSendScheduledAborted"));
+  QObject::disconnect(end);
+  EXPECT_FALSE(workspace->Flags.GetAppFlag(AppFlag::Sending)) << "the window may close";
+  EXPECT_THAT(PlannedSends(workspace->Settings), SizeIs(1)) << "the next start asks";
+  EXPECT_THAT(server.Mails(), IsEmpty());
+}
+
 TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   MakeList(2);
   const TDateTime missed = IncMinute(TDateTime::Now(), -60);

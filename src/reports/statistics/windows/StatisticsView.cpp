@@ -261,7 +261,9 @@ void TStatisticsView::Entered() {
     reporting_->GiveUp();
     made_.clear();
     built_.clear();
-    const std::string why = workspace_.Campaign.Content.TrackingActive ? "" : WhyNoResults(workspace_);
+    const TCampaign &campaign = workspace_.Campaign;
+    const bool mayCome = campaign.Content.TrackingActive && campaign.Preferences.StartSendCmp.empty();
+    const std::string why = mayCome ? "" : WhyNoResults(workspace_);
     Tell(why.empty() ? Loc("qsReportNoResults") : why, false);
   } else if (ParamsChanged()) {
     return Build();
