@@ -4,23 +4,32 @@
 #include "campaign/CampaignFiles.h"
 #include "data/DataList.h"
 #include "shared/Ciphers.h"
+#include "shared/Ini.h"
 #include "shared/Strings.h"
 
-std::set<std::string> DeletedPeople(const std::string &campaignFolder) {
-  const std::vector<std::string> keys =
-      ParseTokens(ReadFileIfExists(campaignFolder + CampaignFile::Deleted).value_or(""), "\r\n");
-  return {keys.begin(), keys.end()};
+TDeletedKeys DeletedPeople(const std::string &campaignFolder) {
+  TDeletedKeys people;
+  for (const std::string &line :
+       ParseTokens(ReadFileIfExists(campaignFolder + CampaignFile::Deleted).value_or(""), "\r\n")) {
+    const size_t end = std::min(line.find('\t'), line.size());
+    people.emplace(line.substr(0, end), TrimView(std::string_view(line).substr(end)));
+  }
+  return people;
 }
 
-void NoteDeleted(const std::string &campaignFolder, std::set<std::string> keys) try {
-  if (campaignFolder.empty() || keys.empty()) return;
-  std::set<std::string> known = DeletedPeople(campaignFolder);
-  const size_t before = known.size();
-  known.merge(keys);
-  if (known.size() == before) return;
+std::string DeletedPeopleText(const TDeletedKeys &people) {
   std::string text;
-  for (const std::string &key : known) text += key + "\r\n";
-  WriteFile(campaignFolder + CampaignFile::Deleted, text);
+  for (const auto &[key, sender] : people) text += key + (sender.empty() ? "" : "\t" + sender) + "\r\n";
+  return text;
+}
+
+void NoteDeleted(const std::string &campaignFolder, const std::set<std::string> &keys) try {
+  if (campaignFolder.empty() || keys.empty()) return;
+  const std::string sender = Trim(TIni::FromFile(campaignFolder + CampaignFile::Header).ReadString("From", "Email"));
+  TDeletedKeys known = DeletedPeople(campaignFolder);
+  const size_t before = known.size();
+  for (const std::string &key : keys) known.emplace(key, sender);
+  if (known.size() > before) WriteFile(campaignFolder + CampaignFile::Deleted, DeletedPeopleText(known));
 } catch (const EFileError &) { // the archive tells of the others
 }
 
@@ -30,5 +39,5 @@ void NoteDeleted(const std::string &campaignFolder, std::span<const TRow> rows) 
     if (const std::string_view address = TrimView(row.GetField(row.Table().GetFieldByContent(ContentKind::Email)));
         !address.empty())
       keys.insert(lowercaseStringToMd5(address));
-  NoteDeleted(campaignFolder, std::move(keys));
+  NoteDeleted(campaignFolder, keys);
 }

@@ -1,14 +1,19 @@
 // Who was taken out of a campaign's list: its archive tells also of them who has said no (deliverability/lists/BlockedElsewhere.h).
 // A send deletes whom the blacklists name, and whoever opens the archive may have them in a list of his own.
 //
-// "Recipients/Deleted.txt" has their keys, a line each. It stays here when the campaign leaves.
+// "Recipients/Deleted.txt" has a line for each: the key, and behind a tab the address that the campaign was sent from then. An
+// agency copies it for another customer, whose archive tells nothing of these. The file of an older program names no sender.
 #pragma once
 #include "data/RowList.h"
 #include <set>
 #include <span>
 #include <string>
+#include <utility>
 
-std::set<std::string> DeletedPeople(const std::string &campaignFolder);
-void NoteDeleted(const std::string &campaignFolder, std::set<std::string> keys);
+/// Keys and senders.
+using TDeletedKeys = std::set<std::pair<std::string, std::string>>;
+TDeletedKeys DeletedPeople(const std::string &campaignFolder);
+std::string DeletedPeopleText(const TDeletedKeys &people);
+void NoteDeleted(const std::string &campaignFolder, const std::set<std::string> &keys);
 /// Rows of its list that are about to go.
 void NoteDeleted(const std::string &campaignFolder, std::span<const TRow> rows);

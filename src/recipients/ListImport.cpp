@@ -234,18 +234,38 @@ bool IsWestern(std::string_view text) {
   return true;
 }
 
+/// Old Unixes have "œ" where Windows-1252 has a fraction: "Sœur" reads "S½ur".
+bool HasFractionInWord(std::string_view text) {
+  char32_t before = ' ', c = ' ';
+  for (const char *at = text.data(), *end = at + text.size(); c;) {
+    const char32_t after = at < end ? NextCharacter(at, end) : 0;
+    if (IsOneOf(c, U"½¼") && IsLetter(after) && (IsLetter(before) || c == U'¼')) return true;
+    before = std::exchange(c, after);
+  }
+  return false;
+}
+
 /// The text of a file whose lines are UTF-8 or Windows-1252 beyond doubt, each for itself: nobody has to be asked.
 std::optional<std::string> DecodeWestern(std::string_view bytes) {
   if (IsValidUtf8(bytes)) return std::nullopt;
+  constexpr int oldUnix = 28605; // ISO-8859-15
   std::string text;
   text.reserve(bytes.size() + bytes.size() / 16);
-  while (!bytes.empty()) {
-    const std::string_view line = bytes.substr(0, std::min(bytes.find('\n'), bytes.size() - 1) + 1);
-    bytes.remove_prefix(line.size());
-    const std::string decoded = DecodeMixed(line);
-    if (decoded != line && !IsWestern(decoded)) return std::nullopt;
-    text += decoded;
-  }
+  bool isOfUnix = false;
+  const auto decode = [&](std::string_view left) {
+    text.clear();
+    while (!left.empty()) {
+      const std::string_view line = left.substr(0, std::min(left.find('\n'), left.size() - 1) + 1);
+      left.remove_prefix(line.size());
+      std::string decoded = DecodeMixed(line);
+      if (decoded != line && !IsWestern(decoded)) return false;
+      isOfUnix = isOfUnix || (decoded != line && HasFractionInWord(decoded));
+      text += decoded != line && isOfUnix ? DecodeText(line, oldUnix) : decoded;
+    }
+    return true;
+  };
+  if (!decode(bytes)) return std::nullopt;
+  if (isOfUnix) decode(bytes); // also the lines before
   return text;
 }
 

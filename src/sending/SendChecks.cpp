@@ -330,8 +330,11 @@ bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
   TCampaign &campaign = session_.Campaign;
   order_.SameMessage = std::make_shared<TSameMessage>(session_);
-  const std::vector<std::string> others = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_));
-  const std::vector<TMovedPerson> moved = WhoHasItAtFormerAddress(session_);
+  std::vector<std::string> others = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_));
+  std::vector<TMovedPerson> moved = WhoHasItAtFormerAddress(session_);
+  const auto getsNothing = [this](const std::string &address) { return !MayBeWrittenTo(address, order_.Lists.get()); };
+  std::erase_if(others, getsNothing);
+  std::erase_if(moved, [&](const TMovedPerson &person) { return getsNothing(person.Address); });
   std::vector<std::string> people = others;
   for (const TMovedPerson &person : moved) people.push_back(person.Address);
   if (people.empty()) return true;

@@ -3,13 +3,18 @@
 #include "ui/CredentialsForm.h"
 #include "ui/FileDialogs.h"
 #include "ui/MsgForm.h"
+#include "ui/NetProgress.h"
 #include "ui/PromptForm.h"
 #include "ui/TicksForm.h"
 #include <QCoreApplication>
 #include <QThread>
 
 namespace {
-template <class TFunction> void OnInterfaceThread(const TFunction &function) {
+template <class TFunction> void OnInterfaceThread(const TFunction &ask) {
+  const auto function = [&ask] {
+    const TBehindQuestion progress;
+    ask();
+  };
   const auto application = QCoreApplication::instance();
   if (QThread::currentThread() == application->thread()) function();
   else QMetaObject::invokeMethod(application, function, Qt::BlockingQueuedConnection);

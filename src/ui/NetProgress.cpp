@@ -19,6 +19,7 @@ constexpr int NetProgressCloseDelay = 400; // milliseconds
 
 std::function<bool()> netProgressAllowed;
 QPointer<TFormNetProgress> netProgress;
+int questions = 0; // that are open
 
 QTimer &CloseTimer() {
   static const auto timer = [] {
@@ -84,7 +85,16 @@ void ShowNetProgress(const std::string &text, std::function<void()> onStop) {
   if (netProgressAllowed && !netProgressAllowed()) return;
   netProgress = new TFormNetProgress;
   netProgress->Tell(text, std::move(onStop));
-  netProgress->show();
+  if (questions == 0) netProgress->show();
+}
+
+TBehindQuestion::TBehindQuestion() {
+  ++questions;
+  if (netProgress) netProgress->hide();
+}
+
+TBehindQuestion::~TBehindQuestion() {
+  if (--questions == 0 && netProgress) netProgress->show();
 }
 
 void CloseNetProgress(bool now) {

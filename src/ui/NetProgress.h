@@ -17,6 +17,14 @@ bool IsNetProgressShown();
 /// Asked before each showing: the person's option, and whether another window tells the progress already.
 void SetNetProgressAllowed(std::function<bool()> allowed);
 
+/// As long as it lives somebody reads a question, on which the window mustn't lie.
+struct TBehindQuestion {
+  TBehindQuestion();
+  ~TBehindQuestion();
+  TBehindQuestion(const TBehindQuestion &) = delete;
+  TBehindQuestion &operator=(const TBehindQuestion &) = delete;
+};
+
 class TFormNetProgress : public TTradForm {
   Q_OBJECT
 public:

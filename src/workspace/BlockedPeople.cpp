@@ -5,7 +5,6 @@
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/DeletedPeople.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/Record.h"
 #include "campaign/StoredText.h"
@@ -142,6 +141,14 @@ std::vector<std::string> WhoIsHiddenFromGiver(const std::string &campaignFolder,
   return people;
 }
 
+TDeletedKeys DeletedFor(const std::string &campaignFolder) {
+  TDeletedKeys people = DeletedPeople(campaignFolder);
+  const std::string company = CompanyOf(SenderOf(campaignFolder));
+  std::erase_if(people,
+                [&](const auto &person) { return !person.second.empty() && CompanyOf(person.second) != company; });
+  return people;
+}
+
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
   const std::string sender = SenderOf(campaignFolder);
   std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
@@ -158,7 +165,9 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   const auto lists =
       Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
-  if (const std::set<std::string> deleted = DeletedPeople(campaignFolder); isOfSender && !deleted.empty())
+  std::set<std::string> deleted;
+  for (const auto &[key, known] : DeletedFor(campaignFolder)) deleted.insert(key);
+  if (isOfSender && !deleted.empty())
     for (std::string &address : BlockedAddresses(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder)))
       if (deleted.contains(lowercaseStringToMd5(address))) people.push_back(std::move(address));
   return WithOwnBlockedElsewhere(WithSender(BlockedElsewhereText(people), sender), own);

@@ -1,5 +1,6 @@
 // Who has said no to a campaign's sender, as its archive tells others who open it (deliverability/lists/BlockedElsewhere.h).
 #pragma once
+#include "campaign/DeletedPeople.h"
 #include "shared/Ask.h"
 #include <optional>
 #include <string>
@@ -8,6 +9,8 @@
 class TSession;
 class TWorkspace;
 
+/// Who was taken out of the campaign's list while it belonged to today's sender.
+TDeletedKeys DeletedFor(const std::string &campaignFolder);
 /// What the campaign's archive says of them: the campaign's own recipients alone. `wasSent`: from here. Throws ETovarelle when the
 /// lists can't be read.
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent);

@@ -109,6 +109,8 @@ const TForeignList Lists[] = {
                 WindowsCodePage),
      "Nom|Email\nDell’Acqua, Anna’s, aujourd’hui|a@x.example\nDušan Košice Žižka|b@x.example\nCŒUR Cœur Paris–Lyon 5 "
      "€|c@x.example"},
+    {"French names in ISO-8859-15", "Nom;Email\nZo\xE9;b@x.example\nS\xBDur;a@x.example\n",
+     "Nom|Email\nZoé|b@x.example\nSœur|a@x.example"},
     {"job titles", "Title,Name,Email\nHead of sales,Ann,a@x.example\n",
      "Title|Name|Email\nHead of sales|Ann|a@x.example"},
     {"values with quotes of their own",

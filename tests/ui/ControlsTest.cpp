@@ -216,6 +216,13 @@ TEST_F(TControlsTest, TheNetworkWindowStaysOverCallsThatFollowOneAnother) {
   ShowNetProgress("Asking", [&] { isStopped = true; });
   QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
   EXPECT_TRUE(isStopped && !IsNetProgressShown());
+  ShowNetProgress();
+  {
+    const TBehindQuestion question;
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr) << "it would hide the question";
+  }
+  EXPECT_NE(QApplication::activeModalWidget(), nullptr);
+  CloseNetProgress(true);
   SetNetProgressAllowed([] { return false; });
   ShowNetProgress();
   EXPECT_FALSE(IsNetProgressShown());

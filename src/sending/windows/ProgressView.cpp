@@ -285,8 +285,10 @@ void TProgressView::ShowHistory() {
 void TProgressView::ShowWhetherEmpty() {
   const bool isEmpty = workspace_.Campaign.History.Nodes.empty() && workspace_.Sending.Stage() == SendStage::Idle;
   for (QWidget *widget : std::initializer_list<QWidget *>{page_, gauge_, below_}) widget->setVisible(!isEmpty);
+  const QString nothing = QString::fromStdString(Loc("qsSuiviNothingYet"));
+  if (!isEmpty && action_->text() == nothing) ShowAction(""); // a colleague has sent it
   action_->setAlignment(isEmpty ? Qt::AlignCenter : Qt::AlignLeft | Qt::AlignVCenter);
-  if (isEmpty) ShowAction(Loc("qsSuiviNothingYet"));
+  if (isEmpty) ShowAction(nothing.toStdString());
 }
 
 void TProgressView::DeleteHistoryNode() {
