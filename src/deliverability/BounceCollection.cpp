@@ -268,7 +268,8 @@ private:
     Wish wish = WantsNoMore(mail);
     constexpr size_t few = 600; // letters: nobody can list all words for it, and some have long signatures
     const bool isShort = !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few;
-    if (hasProof && isShort) wish = std::max(wish, Wish::Perhaps);
+    const bool isBelow = !mail.IsByMachine && mail.Words.empty() && !mail.LastWords.empty(); // perhaps, see LastWords
+    if (hasProof && (isShort || isBelow)) wish = std::max(wish, Wish::Perhaps);
     const std::string named = NamedByUnsubscribeMail(mail.Words), to = WhomItAnswers(mail, named);
     if (WentTo(named, mail)) // whatever address he writes from, and whatever his program puts below
       return Leaving[to].Certain.push_back({{named, ""}, mail.ReceivedAt});

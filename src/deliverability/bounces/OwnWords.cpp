@@ -51,6 +51,7 @@ public:
 
   std::string OwnWords() const {
     std::vector<std::string> words;
+    std::string rule; // above the first words: those of a mail gateway, say, which warns of mails from outside
     bool isSignature = false, wasQuoted = false;
     for (size_t i = Next(0); i < lines_.size(); i = Next(i + 1)) {
       const std::string &line = lines_[i];
@@ -64,18 +65,31 @@ public:
         if (!HasMark(quote)) break; // all that follows is the answered mail
         i = quote - 1;
       } else if (line.starts_with("--") || line.starts_with("__")) {
-        isSignature = true;
+        if (words.empty()) rule = line;
+        else isSignature = line != rule;
       } else if (!isSignature) {
         // A rule stands above the quote, in HTML behind the last word.
         if (std::string said = TrimRightChars(line, "-_ "); !said.empty()) words.push_back(std::move(said));
       }
     }
-    std::string text;
-    for (const std::string &line : words) text.append(text.empty() ? "" : "\n").append(line);
-    return text;
+    return Text(words);
+  }
+
+  std::string Last(size_t letters) const {
+    size_t first = lines_.size();
+    for (size_t size = 0; first > 0 && size + lines_[first - 1].size() <= letters; size += lines_[--first].size()) {
+    }
+    std::vector<std::string> last(lines_.begin() + static_cast<std::ptrdiff_t>(first), lines_.end());
+    std::erase(last, "");
+    return Text(last);
   }
 
 private:
+  static std::string Text(const std::vector<std::string> &lines) {
+    std::string text;
+    for (const std::string &line : lines) text.append(text.empty() ? "" : "\n").append(line);
+    return text;
+  }
   bool HasMark(size_t i) const { return i < lines_.size() && lines_[i].starts_with('>'); }
   /// The next line with something on it.
   size_t Next(size_t i) const {
@@ -136,4 +150,11 @@ private:
 
 } // namespace
 
-std::string OwnWords(const TParsedMsg &msg) { return TReply(DecodeText(ShownText(msg), WindowsCodePage)).OwnWords(); }
+static TReply ReplyOf(const TParsedMsg &msg) { return TReply(DecodeText(ShownText(msg), WindowsCodePage)); }
+
+std::string OwnWords(const TParsedMsg &msg) { return ReplyOf(msg).OwnWords(); }
+
+std::string LastWords(const TParsedMsg &msg) {
+  constexpr size_t few = 300;
+  return ReplyOf(msg).Last(few);
+}

@@ -8,3 +8,5 @@
 /// begins with ">": it may be his answer, or the end of a line that his mail program has broken.
 /// The message must have been read with the profile ReturnedMail.
 std::string OwnWords(const TParsedMsg &msg);
+/// Some write below a mail that nothing sets apart: what it ends with, for whoever has to judge an answer without own words.
+std::string LastWords(const TParsedMsg &msg);

@@ -225,7 +225,7 @@ std::string WordsToJudge(const TReturnedMailResult &mail) {
   for (const std::string &sentence : SentencesOf(mail.Words.substr(std::min(most, mail.Words.size()))))
     if (words.size() <= most + mostOfSentence && IsAnyOf(sentence + " ", NoMoreWords))
       words += " " + FirstCharacters(Trim(sentence), mostOfSentence) + " ...";
-  if (words.empty()) words = subject;
+  if (words.empty()) words = mail.LastWords.empty() ? subject : "... " + Replace(mail.LastWords, "\n", " ");
   else if (IsAnyOf(subject + " ", NoMoreWords)) words += " (" + subject + ")";
   for (char &sign : words)
     if (static_cast<unsigned char>(sign) < ' ') sign = ' ';

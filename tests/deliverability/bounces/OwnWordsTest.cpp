@@ -61,6 +61,25 @@ TEST(OwnWords, AreThoseOfTheWriterInPlainText) {
   for (const auto &[program, body] : cases) EXPECT_EQ(WordsOf("text/plain", body), "No more.") << program;
 }
 
+TEST(OwnWords, StandBelowRulesToo) {
+  const string rule = "________________________________\r\n";
+  EXPECT_EQ(WordsOf("text/plain", rule + "CAUTION: from outside\r\n" + rule + "\r\nNo more.\r\n--\r\nEmil\r\n"),
+            "CAUTION: from outside\nNo more.");
+  EXPECT_EQ(WordsOf("text/plain", "-----BEGIN PGP SIGNED MESSAGE-----\r\nHash: SHA256\r\n\r\nNo more.\r\n"
+                                  "-----BEGIN PGP SIGNATURE-----\r\niQEz\r\n-----END PGP SIGNATURE-----\r\n"),
+            "Hash: SHA256\nNo more.");
+}
+
+TEST(OwnWords, BelowAMailThatNothingSetsApartAreItsLast) {
+  const TReturnedMailResult mail =
+      ReadReturnedMail("From: emil@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\n\r\nFrom: Shop "
+                       "<news@shop.example>\r\nSent: Monday, August 5, 2026 10:00 AM\r\nTo: Emil "
+                       "<emil@c.example>\r\nSubject: News\r\n\r\n" +
+                       News + "\r\nNo more.\r\n");
+  EXPECT_EQ(mail.Words, "");
+  EXPECT_TRUE(mail.LastWords.ends_with("\nNo more.")) << mail.LastWords;
+}
+
 TEST(OwnWords, AreThoseOfTheWriterInHtml) {
   const struct {
     const char *program;
