@@ -716,9 +716,9 @@ bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
   if (refusals.empty()) return false;
   std::vector<std::string> names, people;
   TEntrySet known;
-  for (const auto &[address, column] : refusals)
+  for (const auto &[address, column, value] : refusals)
     if (known.Add(address)) {
-      names.push_back(address + " (" + column + ")");
+      names.push_back(address + " (" + column + ": " + value + ")");
       people.push_back(address);
     }
   const TAct act =
@@ -730,6 +730,8 @@ bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
   if (act == "qsRowRefusalsOther") return KeepOtherColumns(Pool.Folder(), refusals), false;
   if (act == "qsRowRefusalsSend") return writtenToNow_.merge(refusals), false;
   for (const std::string &path : ListsForNo(Pool.Folder(), Pool.Selection())) AddToBlacklist(path, people);
+  if (const std::string &sender = session_.Campaign.Content.HeaderInfos.FromMail; IsEmail(Trim(sender)))
+    KeepSaidNoTo(Pool.Folder(), PlaceOfCompany(sender), {people.begin(), people.end()});
   ReadChangedFiles();
   return true;
 }

@@ -266,10 +266,11 @@ private:
     if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
       return; // no answer, but the message itself: he is on his own list
     Wish wish = WantsNoMore(mail);
-    constexpr size_t few = 600; // letters: nobody can list all words for it, and some have long signatures
+    constexpr size_t few = 600; // letters
     const bool isShort = !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few;
-    const bool isBelow = !mail.IsByMachine && mail.Words.empty() && !mail.LastWords.empty(); // perhaps, see LastWords
-    if (hasProof && (isShort || isBelow)) wish = std::max(wish, Wish::Perhaps);
+    // Who answers a newsletter is worth a glance, however long his company's footer is. Ticket systems call all their mails
+    // automatic, also what a person types there.
+    if (hasProof && (!mail.IsByMachine || SoundsLikeNo(mail.Words))) wish = std::max(wish, Wish::Perhaps);
     const std::string named = NamedByUnsubscribeMail(mail.Words), to = WhomItAnswers(mail, named);
     if (WentTo(named, mail)) // whatever address he writes from, and whatever his program puts below
       return Leaving[to].Certain.push_back({{named, ""}, mail.ReceivedAt});

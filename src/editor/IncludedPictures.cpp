@@ -84,8 +84,20 @@ std::string TIncludedPictures::Taken(const std::string &copy) const {
   return address;
 }
 
-std::string TIncludedPictures::TakeObjects(std::string_view html) const {
+std::string TIncludedPictures::TakeData(std::string_view html) const {
+  if (PosFromNoCase("data:", html) == html.npos) return std::string(html);
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+      if (!BeginsNoCase(address, "data:") || place == AddressPlace::Link || place == AddressPlace::FormAction)
+        return {};
+      const std::string taken = Take(std::string(address));
+      return taken.empty() ? std::nullopt : std::optional(taken);
+    });
+  });
+}
+
+std::string TIncludedPictures::TakeObjects(std::string_view html) const {
+  return THTMLPARSER::Rewrite(TakeData(html), [&](THTMLITEM &item) {
     ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
       const auto path = PathOfReference(address);
       if (!path || place == AddressPlace::Link || place == AddressPlace::FormAction) return {};

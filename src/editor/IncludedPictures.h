@@ -27,6 +27,9 @@ public:
   /// where this person has changed but a letter.
   std::string TakeObjects(std::string_view html) const;
 
+  /// Pictures that stand within the page, as in one that was saved as a single file: large webmails show none of them.
+  std::string TakeData(std::string_view html) const;
+
   /// A file that the person chose; empty when it isn't there. Another one of its name stays beside it: "logo-2.png". An address
   /// of the web stays as it is: its copy is fetched in the background.
   std::string CheckFileName(const std::string &source) const;

@@ -8,6 +8,7 @@
 #include "campaign/KeptTexts.h"
 #include "campaign/PageImport.h"
 #include "campaign/QualityCache.h"
+#include "editor/IncludedPictures.h"
 #include "editor/RulesOfTexts.h"
 #include "message/LinkPlaces.h"
 #include "message/ObjectCache.h"
@@ -123,6 +124,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     const std::string kept = templateFolder.empty() ? "" : FolderOf(*PathOfReference(address));
     if (!kept.empty() && FileExists(kept + CampaignFile::TextsForSome) && !TakeTexts(page, kept)) return false;
     NoteTakenPage(page.SourceUrl()); // a campaign says of itself where its page was, and perhaps isn't this person's
+    page.SetSource(TIncludedPictures(session_.Campaign.Folder).TakeData(page.GetSource()));
     Take(page, *results);
     if (templateFolder.empty()) // anybody may have made it
       session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });

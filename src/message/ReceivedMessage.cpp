@@ -28,10 +28,28 @@ bool Unsubscribes(const TTrackedAddress &hit) {
 
 } // namespace
 
+/// "https-3A__shop.example_qv_ev-3F3-26": one way to write an address within another.
+static std::string WithoutDashes(std::string_view written) {
+  std::string address;
+  for (size_t i = 0; i < written.size(); ++i) {
+    const auto isHex = [&](size_t at) {
+      return at < written.size() && std::isxdigit(static_cast<uint8_t>(written[at]));
+    };
+    if (written[i] == '-' && isHex(i + 1) && isHex(i + 2)) {
+      address += static_cast<char>(std::stoi(std::string(written.substr(i + 1, 2)), nullptr, 16));
+      i += 2;
+    } else address += written[i] == '_' ? '/' : written[i];
+  }
+  return address;
+}
+
 /// Mail servers put the links of whatever they receive into addresses of their own, some twice.
 static std::string Unwrapped(std::string_view address) {
   constexpr int most = 3;
   std::string inner(address);
+  if (const size_t at = std::min(address.find("_qv_ev-3F"), address.find("_qv_ub-3F")); at != address.npos)
+    if (const size_t begin = address.find_last_of("=&?/", at) + 1; begin > 0)
+      inner = WithoutDashes(address.substr(begin, address.find('&', at) - begin));
   for (int i = 0; i < most && QueryOfService(inner) == inner.npos; ++i) {
     const size_t page = std::min(PosFromNoCase("%2Fqv%2Fe", inner), PosFromNoCase("%2Fqv%2Fu", inner)),
                  twice = std::min(PosFromNoCase("%252Fqv%252Fe", inner), PosFromNoCase("%252Fqv%252Fu", inner)),

@@ -319,6 +319,22 @@ bool HaveOtherNames(const TRow &one, const TRow &other) {
   return !names.empty() && !others.empty() && !HaveWordInCommon(names, others);
 }
 
+bool HaveOtherFirstNames(const TRow &one, const TRow &other) {
+  const auto firstNames = [](const TRow &row) {
+    const auto valueOf = [&](ContentKind kind) {
+      const int field = row.Table().GetFieldByContent(kind);
+      return field < 0 ? std::string_view() : TrimView(row.GetField(field));
+    };
+    if (const std::string_view name = valueOf(ContentKind::FirstName); !name.empty()) return NameWords({name});
+    const std::string_view whole = valueOf(ContentKind::LastName); // "Carla Vega", "Vega, Carla"
+    const size_t comma = whole.find(','), blank = std::min(whole.find(' '), whole.size());
+    if (comma == whole.npos && blank == whole.size()) return std::vector<std::string>();
+    return NameWords({comma == whole.npos ? whole.substr(0, blank) : whole.substr(comma + 1)});
+  };
+  const std::vector<std::string> names = firstNames(one), others = firstNames(other);
+  return !names.empty() && !others.empty() && !HaveWordInCommon(names, others);
+}
+
 bool MayBeOthers(const TRow &one, const TRow &other) {
   const std::vector<std::string> names = NamesOfRow(one), others = NamesOfRow(other);
   return !std::ranges::includes(names, others) && !std::ranges::includes(others, names);

@@ -13,6 +13,8 @@ int ColumnOfNames(const TDataList &list);
 std::vector<std::string> NamesOfRow(const TRow &row);
 /// Two people: somebody has the former address of another one.
 bool HaveOtherNames(const TRow &one, const TRow &other);
+/// Of one family: "Antonio Vega" and "Carla Vega". Who marries keeps hers.
+bool HaveOtherFirstNames(const TRow &one, const TRow &other);
 /// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".
 bool MayBeOthers(const TRow &one, const TRow &other);
 /// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay.

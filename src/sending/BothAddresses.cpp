@@ -28,7 +28,7 @@ TBothAddresses FindBothAddresses(const TDataList &list, const std::string &black
   for (const auto &person : moved) {
     const TRow former = rows[person.first], present = rows[lowercaseStringToMd5(person.second)];
     if (!former || !present || former == present || IsSent(former) || hasComeBack(person)) continue;
-    if (HaveOtherNames(former, present)) continue;
+    if (HaveOtherNames(former, present) || HaveOtherFirstNames(former, present)) continue; // a relative has it now, say
     if (std::ranges::find(found.Former, former.Id()) == found.Former.end()) found.Former.push_back(former.Id());
     found.Names.push_back(std::string(present.GetField(email)) + " (" + std::string(former.GetField(email)) + ")");
     found.People.insert(person);

@@ -14,6 +14,7 @@
 #include "sending/FailedProviders.h"
 #include "sending/RecipientWalk.h"
 #include "sending/ToldHosts.h"
+#include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
 #include "session/Senders.h"
@@ -254,6 +255,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
                    (!LinksWarning(session.Account).empty() && !IsRightLinksAddress(session))),
       unheard_(ReadsMailboxOf(UnsubscribeContact(session.Campaign), session) ? ""
                                                                              : UnsubscribeContact(session.Campaign)),
+      falseWaysOut_(html && hasWayOut_ ? FirstOf(WhatUnsubscribesNobody(session.Campaign.Content), 3) : ""),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
@@ -333,6 +335,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
   if (is("SectionTrackingSome")) return seesClicks_;
   if (is("SectionTrackingNoWayOut")) return !hasWayOut_ && !isTest_;
+  if (is("SectionTrackingFalseWayOut")) return !falseWaysOut_.empty();
   if (is("SectionTrackingUnheard")) return isUntracked_ && !unheard_.empty() && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
@@ -472,6 +475,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%SAMPLE%", HtmlToText(samples));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%UNHEARD%", HtmlToText(unheard_));
+  put("%FALSEWAYOUT%", HtmlToText(falseWaysOut_));
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%MISSING%", HtmlToText(missing_));
   put("%NOWHERE%", HtmlToText(FirstOf(nowhere_, 3)));

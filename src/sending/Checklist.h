@@ -58,8 +58,9 @@ private:
   const TRowFaults faults_;
   const int checks_, pauseCount_;
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_, seesClicks_, hasWayOut_,
-      isUntracked_;           // or may be so in the end
-  const std::string unheard_; // to whom people write to unsubscribe, when the program doesn't read that mailbox
+      isUntracked_;                // or may be so in the end
+  const std::string unheard_;      // to whom people write to unsubscribe, when the program doesn't read that mailbox
+  const std::string falseWaysOut_; // links that only say that they unsubscribe, beside one that does
   const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_;
   const std::string providersOut_;

@@ -63,7 +63,7 @@ public:
       if (isTag) LookAtTag(item);
       if (isTag ? source.find('<', 1) != source.npos
                 : item.Kind == HtmlItemKind::ClosingTag && source.find_first_of("{:/\\", 2) != source.npos)
-        LookInto(source);
+        LookInto(WithoutData(source));
       if (item.Kind == HtmlItemKind::StyleText) {
         LookAtStyle(source);
         if (source.find('&') != source.npos) LookAtStyle(DecodeEntities(source)); // as within a drawing

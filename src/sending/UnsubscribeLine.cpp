@@ -88,7 +88,8 @@ std::vector<std::string> WordsThatOnlySaySo(const TMessageContent &content, cons
   std::vector<std::string> words;
   const auto add = [&](const std::string &text, const TLinkPlace &place) {
     const TTrackedLink *link = content.Links.Find(place.Address);
-    const bool unsubscribes = link && link->Tracked && link->Unsubscribe;
+    const bool unsubscribes =
+        (link && link->Tracked && link->Unsubscribe) || IsSameLink(place.Address, UnsubscribePlaceholder);
     if (!unsubscribes && !IsMailToUnsubscribe(place.Address)) words.push_back(text + " (" + place.Address + ")");
   };
   for (const TLinkPlace &place : places)
@@ -97,9 +98,27 @@ std::vector<std::string> WordsThatOnlySaySo(const TMessageContent &content, cons
   return words;
 }
 
+/// What the others are about stays with whoever wrote it.
+bool MayUnsubscribe(const TLinkPlace &place) {
+  return SaysUnsubscribe(place.Text) && !IsSameLink(place.Address, UnsubscribePlaceholder) &&
+         !IsMailToUnsubscribe(place.Address);
+}
+
+/// They do what they say from now on.
+void LetLinksUnsubscribe(TMessageContent &content) {
+  std::string html = content.GetSource(), text = content.GetText();
+  const std::vector<TLinkPlace> places = LinkPlaces(html);
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (!MayUnsubscribe(places[i])) continue;
+    html = WithAddressAt(html, i, UnsubscribePlaceholder, content.CorrectHtmlLinksSep);
+    text = Replace(text, places[i].Address, UnsubscribePlaceholder);
+  }
+  content.SetBoth(html, text);
+}
+
 /// Warns of them; empty without any.
 std::string NamesWithoutDeed(const TMessageContent &content) {
-  const std::vector<std::string> words = WordsThatOnlySaySo(content, LinkPlaces(content.GetSource()));
+  const std::vector<std::string> words = WhatUnsubscribesNobody(content);
   return words.empty() ? "" : LocFormat("qsUnsubscribesNobody", NamesOf(words)) + "||";
 }
 
@@ -134,6 +153,10 @@ bool SaysUnsubscribe(std::string_view words) {
                                         "abbestell", "desinscri", "desabo",  "de baja"};
   const std::string said = FoldText(words);
   return std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; });
+}
+
+std::vector<std::string> WhatUnsubscribesNobody(const TMessageContent &content) {
+  return WordsThatOnlySaySo(content, LinkPlaces(content.GetSource()));
 }
 
 TMessageSnapshot MessageToSend(const TSession &session) {
@@ -192,8 +215,11 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
                             .caption = Loc("qsDialogCaptionAttention"),
                             .acts = {"qsAddUnsubscribeLineYes"}};
       if (!isTextOnly) question.acts.push_back("qsAddUnsubscribeLineNo");
+      if (std::ranges::any_of(LinkPlaces(campaign.Content.GetSource()), MayUnsubscribe))
+        question.acts.insert(question.acts.begin(), "qsLetLinksUnsubscribe");
       const TAct act = AskAct(session.Ask, question);
-      if (act != "qsAddUnsubscribeLineYes") {
+      if (act == "qsLetLinksUnsubscribe") LetLinksUnsubscribe(campaign.Content);
+      else if (act != "qsAddUnsubscribeLineYes") {
         if (act) dialogs.ShowPlace(SendPlace::Links);
         return false;
       }

@@ -21,5 +21,8 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs);
 /// Whoever reads these words of a link believes that he unsubscribes there.
 bool SaysUnsubscribe(std::string_view words);
 
+/// Links that say so, with where they lead.
+std::vector<std::string> WhatUnsubscribesNobody(const TMessageContent &content);
+
 /// At the end of the HTML and of the text version.
 void AddUnsubscribeLine(TCampaign &campaign);

@@ -90,16 +90,20 @@ bool SaysNo(const TRowlists &lists, const std::string &address) {
   return lists.IsInBlackList(address) || lists.IsInAbusesList(address);
 }
 
-/// Whether this campaign leaves them out by itself. Whom the person blocks stands in `lists`, for all campaigns that mind them.
-bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::vector<std::string> &lists) {
+/// Whether this campaign leaves them out by itself. Whom the person blocks stands in `lists`, for all campaigns that mind them;
+/// others of an agency's customers than `sender`, to whom they said it, go on.
+bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::vector<std::string> &lists,
+               const std::string &sender) {
   const TAct act = AskAct(ask, {.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
                                 .caption = Loc("qsUnArchiveTitle"),
                                 .acts = {"qsUnsubscribeDoubtsBlock", "qsArchiveSaidNoWrite"},
                                 .leave = "qsArchiveSaidNoHere",
                                 .enterLeaves = true});
-  if (act == "qsUnsubscribeDoubtsBlock")
-    for (const std::string &list : lists) AddToBlacklist(list, people);
   const std::set<std::string> keys = KeysOfBlocked(BlockedElsewhereText(people));
+  if (act == "qsUnsubscribeDoubtsBlock") {
+    for (const std::string &list : lists) AddToBlacklist(list, people);
+    if (IsEmail(sender)) KeepSaidNoTo(FolderOf(lists.front()), PlaceOfCompany(sender), {people.begin(), people.end()});
+  }
   if (act) // another archive may have said so of them
     SettleDoubts(FolderOf(lists.front()), [&](const TUnsettledPerson &person) {
       const bool isAnswered = person.Claim == TClaim::Told && keys.contains(KeyOfPerson(person.Who));
@@ -226,7 +230,8 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   if (people.empty()) return;
   std::string text = WithSender(BlockedElsewhereText(people), WhoWasToldNo(saidNo));
   if (IsArchive(source)) {
-    if (!LeavesOut(workspace.Ask, people, listsForNo)) return;
+    const std::string told = WhoWasToldNo(saidNo);
+    if (!LeavesOut(workspace.Ask, people, listsForNo, told.empty() ? sender : told)) return;
     NoteTold(workspace.Folders.Blacklists, KeysOfBlocked(text), listsForNo, WhoWasToldNo(saidNo),
              ExtractFilenameNoExt(source)); // the next one asks
     text = WithSender(text, sender);        // else he would be asked again
@@ -381,7 +386,8 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
     const std::vector<std::string> listsForNo = ListsForNo(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
     std::set<std::string> told = OthersIn(text, present);
     if (isOwn) NoteDeleted(campaignFolder, std::exchange(told, {})); // the blacklists here know them
-    if (!people.empty() && !LeavesOut(ask, people, listsForNo)) keep(own);
+    const std::string first = WhoWasToldNo(text), sender = first.empty() ? SenderOf(campaignFolder) : first;
+    if (!people.empty() && !LeavesOut(ask, people, listsForNo, sender)) keep(own);
     else told.merge(KeysOfBlocked(BlockedElsewhereText(people))); // left out here, and the next campaign asks
     NoteTold(blacklistsFolder, told, listsForNo, SenderOf(campaignFolder), LastFolder(campaignFolder));
   } catch (const ETovarelle &error) { // the file stays, and they are left out

@@ -911,6 +911,11 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Newsletter", "0", "12", ""}, // how many he has read
                                     {"Newsletter", "no", "monthly", "ann"},
                                     {"Newsletter abonniert", "Ja", "Nein", "ben"},
+                                    {"Newsletter (ja/nein)", "Ja", "Nein", "ben"},
+                                    {"Newsletter-Sperre", "Ja", "Nein", "ann"},
+                                    {"Pas de newsletter", "oui", "non", "ann"},
+                                    {"Do not send newsletter", "no", "yes", "ben"},
+                                    {"No desea publicidad", "sí", "no", "ann"},
                                     {"Opt-in", "", "n", "ben"},
                                     {"Werbeeinwilligung", "nein", "", "ann"},
                                     {"Accepte la publicité", "Non", "Oui", "ann"},

@@ -281,8 +281,8 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   const std::string unproven = write("Please unsubscribe me.", "office@c.example"); // he has several addresses
   for (const char *words : others)
     asked.push_back(HasSubstr(write(words))); // a line or two: nobody knows all words for a no
-  below = signature;
-  for (const char *words : others) write(words);
+  below = signature;                          // or the footer of his company
+  for (const char *words : others) asked.push_back(HasSubstr(write(words)));
   WriteFile(disk / "mails/own.eml", "From: shop@c.example\r\nTo: shop@c.example\r\nSubject: News\r\nMessage-ID: " +
                                         MessageIdFor("shop@c.example") +
                                         "\r\nNews. Unsubscribe here\r\n"); // he gets it, too

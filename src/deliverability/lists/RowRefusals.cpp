@@ -41,9 +41,14 @@ Column MeaningOf(const std::string &caption) {
                                        "agree",  "receive",   "recoit",  "recibe",  "erhalt",
                                        "erlaub", "einwillig", "zustimm", "autoris", "autoriz"},
                              past[] = {"received", "erhalten", " recu ", "recibido"}; // what he has got already
+  constexpr std::string_view turned[] = {" no ",  " not ",    " non ",      "pasde", "nepas",  "sans",  "refus", "stop",
+                                         "kein",  "nicht",    "ohne",       "sperr", "block",  "exclu", "donot", "dont",
+                                         "never", "noquiere", "opposition", "nunca", "contre", "gegen "},
+                             bothAnswers[] = {" yes ", " oui ", " ja ", " si "}; // "Newsletter (oui/non)"
   if (hasOne(elsewhere)) return Column::Other;
   if (hasOne(refusals)) return Column::Refusal;
-  if (hasOne(consents) || (hasOne(subjects) && hasOne(acts) && !hasOne(past))) return Column::Consent;
+  if (hasOne(consents) || (hasOne(subjects) && hasOne(acts) && !hasOne(past)))
+    return hasOne(turned) && !hasOne(bothAnswers) ? Column::Refusal : Column::Consent;
   return hasOne(states) ? Column::Status : Column::Other;
 }
 
@@ -125,7 +130,7 @@ TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists
              !lists.IsInBounceList(address) && !lists.IsInAbusesList(address);
     };
     for (const TRow &row : RowsWithNo(recipients, field, meaning, isOpen))
-      refusals.insert({std::string(TrimView(row.GetField(email))), column});
+      refusals.insert({std::string(TrimView(row.GetField(email))), column, std::string(TrimView(row.GetField(field)))});
   }
   return refusals;
 }

@@ -10,7 +10,7 @@
 #include <string>
 
 struct TRowRefusal {
-  std::string Address, Column;
+  std::string Address, Column, Value;
   auto operator<=>(const TRowRefusal &) const = default;
 };
 using TRowRefusals = std::set<TRowRefusal>;

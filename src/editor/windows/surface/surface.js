@@ -797,7 +797,9 @@
   const addressBefore = ({node, offset}) => {
     const word = node?.nodeType === 3 && !node.parentElement.closest('a') ? node.data.slice(0, offset).split(/\s/).at(-1) : '';
     if (/\{[^}]*$/.test(word)) return ''; // a field with a blank in its name
-    return /^[("'«„“<[]*((?:https?:\/\/|www\.[^.]+\.)[^"<>]*(?:\([^()]*\)|[^"<>.,;:!?)'»“”\]]))/i.exec(word)?.[1] || '';
+    const address = /^[("'«„“<[]*((?:https?:\/\/|www\.[^.]+\.)[^"<>]*[^"<>.,;:!?)'»“”\]])/i.exec(word)?.[1] || '';
+    const isOpen = address.lastIndexOf('(') > address.lastIndexOf(')');
+    return isOpen && word[word.indexOf(address) + address.length] === ')' ? address + ')' : address;
   };
   let typed = ''; // such an address, while what ends it comes in
   document.addEventListener('beforeinput', event => {
