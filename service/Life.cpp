@@ -63,12 +63,19 @@ void NoteListener(TDatabase &database, const TListener &listener, int64_t now) {
       .Run(listener.Lists, listener.Person, now, day);
 }
 
-bool ForgetListener(TDatabase &database, std::string_view person) {
-  TStatement forget = database.Prepare("DELETE FROM listeners WHERE person = ? RETURNING lists");
-  const bool isKnown = forget.Run(person);
-  while (isKnown && forget.Next()) {
+std::optional<std::vector<int64_t>> ForgetListener(TDatabase &database, std::string_view person) {
+  std::vector<int64_t> heard;
+  std::string oldest;
+  {
+    TStatement awaited =
+        database.Prepare("SELECT lists, heard FROM listeners WHERE person = ? AND isAwaited ORDER BY heard");
+    for (bool row = awaited.Run(person); row; row = awaited.Next())
+      if (oldest.empty()) oldest = awaited.Text(0);
+      else heard.push_back(awaited.Number(1));
   }
-  return isKnown;
+  if (oldest.empty()) return std::nullopt;
+  database.Prepare("DELETE FROM listeners WHERE lists = ?").Run(oldest);
+  return heard;
 }
 
 void RiseAbove(TDatabase &database, const std::string &other) {

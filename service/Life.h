@@ -15,6 +15,7 @@
 #include "shared/Database.h"
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,8 +40,10 @@ struct TListener {
   std::string Lists = Others, Person = "*";  // an id of the blacklists
 };
 void NoteListener(TDatabase &database, const TListener &listener, int64_t now);
-/// This computer doesn't exist any more. False when nobody is called so.
-bool ForgetListener(TDatabase &database, std::string_view person);
+/// A computer of this name doesn't exist any more. Of several that are awaited it is the one that was heard longest ago: one that
+/// was installed anew has its old name. When the others were heard, in seconds since 1970; none when nobody is awaited who is
+/// called so.
+std::optional<std::vector<int64_t>> ForgetListener(TDatabase &database, std::string_view person);
 /// A program that knew the former life has told everything to the one with this mark, and waits for these sessions.
 void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions,
              const TListener &listener);

@@ -189,11 +189,18 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
 
 void ForgetComputer(const std::string &settingsFile, const std::string &name) {
   const std::string data = AddEndSlash(TServiceSettings::DataOf(settingsFile));
+  std::optional<std::vector<int64_t>> others;
   {
     TDatabase database(data + "Service.db");
-    if (!ForgetListener(database, name)) throw ETovarelle("No computer is called " + name);
+    others = ForgetListener(database, name);
   }
-  fmt::print("Nobody waits for {} any more\n", name);
+  if (!others) throw ETovarelle("Nobody waits for a computer that is called " + name);
+  if (others->empty()) fmt::print("Nobody waits for {} any more\n", name);
+  else
+    fmt::print("One {} is forgotten. More computers are called so, and are awaited: {}, heard last {}. When they don't "
+               "exist any more either, run the same again\n",
+               name, others->size(),
+               FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(others->back() * 1000))));
   std::vector<TSessionRow> held = TSessionStore(data).Open();
   std::erase_if(held, [](const TSessionRow &session) { return !session.IsHeld; });
   if (!held.empty())

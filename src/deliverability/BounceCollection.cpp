@@ -261,10 +261,24 @@ private:
     return LowerText(mail.To);
   }
 
+  /// A customer has written to somebody else in the company, who passes it on.
+  void TakeForwardedWish(const TReturnedMailResult &mail) {
+    const auto &[who, words] = mail.Forwarded;
+    constexpr size_t few = 600; // letters: the mails below his have words of their own
+    if (!IsEmail(who) || CompanyOf(who) == CompanyOf(mail.To) || EqualNoCase(who, mail.Writer) ||
+        !SoundsLikeNo(words.substr(0, few)))
+      return;
+    TReturnedMailResult his;
+    his.Words = words;
+    Leaving[LowerText(mail.To)].Doubtful.push_back(
+        {{who, "", TClaim::Perhaps, who + " " + std::to_string(mail.ReceivedAt), WordsToJudge(his)}, mail.ReceivedAt});
+  }
+
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     const std::string reader = lowercaseStringToMd5(mail.To);
     if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
       return; // no answer, but the message itself: he is on his own list
+    TakeForwardedWish(mail);
     Wish wish = WantsNoMore(mail);
     constexpr size_t few = 600; // letters
     const bool isShort = !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few;

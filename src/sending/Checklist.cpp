@@ -294,7 +294,10 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
   const TSenders senders(session);
   TAdded found;
   std::vector<std::string> files;
-  for (const std::string &file : session.Campaign.Content.Attachments) files.push_back(FileNameOf(file));
+  for (const std::string &file : session.Campaign.Content.Attachments) {
+    files.push_back(FileNameOf(file));
+    if (found.FilesOf.empty()) found.FilesOf = senders.OwnerOfAttachment(file, sender);
+  }
   found.Files = Joined(files);
   if (const TSignature *signature = session.Signatures.GetSignatureInfos(settings.SignatureId)) {
     found.Signature = signature->Name;
@@ -433,7 +436,8 @@ int TChecklist::Added(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionAddedSignature")) return !added_.Signature.empty() && added_.SignatureOf.empty();
   if (is("SectionAddedSignatureOf")) return !added_.SignatureOf.empty();
-  if (is("SectionAddedFiles")) return !added_.Files.empty();
+  if (is("SectionAddedFiles")) return !added_.Files.empty() && added_.FilesOf.empty();
+  if (is("SectionAddedFilesOf")) return !added_.FilesOf.empty();
   if (is("SectionAddedWebCopy")) return !added_.WebCopy.empty() && added_.WebCopyOf.empty();
   if (is("SectionAddedWebCopyOf")) return !added_.WebCopyOf.empty();
   return false;
@@ -461,6 +465,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));
   put("%BLOCKLISTSOF%", HtmlToText(added_.BlocklistsOf));
   put("%FILES%", HtmlToText(added_.Files));
+  put("%FILESOF%", HtmlToText(added_.FilesOf));
   put("%WEBCOPY%", HtmlToText(added_.WebCopy));
   put("%WEBCOPYOF%", HtmlToText(added_.WebCopyOf));
   put("%PICTURES%", HtmlToText(added_.Pictures));

@@ -44,7 +44,7 @@ private:
   /// What each message gets and where it is published; and other senders, whose these were until now. Empty without one.
   struct TAdded {
     std::string Signature, WebCopy, Files;
-    std::string SignatureOf, WebCopyOf, LoginOf;
+    std::string SignatureOf, WebCopyOf, LoginOf, FilesOf;
     std::string BlocklistsOf;         // with their names
     std::string Pictures, PicturesOf; // a site of another, who sees there who opens the message
   };

@@ -99,6 +99,9 @@ std::string KeyOf(std::string_view address) { return UrlStr(LowerText(TrimView(a
 std::string AddedAs(SenderPart part, const std::string &id) {
   return std::string(parts[static_cast<size_t>(part)].Name) + " " + id;
 }
+std::string AddedAs(const std::string &attachment) {
+  return "File " + FileNameOf(attachment) + " " + std::to_string(FileSize(attachment));
+}
 std::string SectionOf(std::string_view key) { return std::string(allSenders) + "\\" + std::string(key); }
 
 /// The same login: ports and patience are nobody's own.
@@ -206,6 +209,7 @@ void TSenders::Note(const TCampaignDocument &campaign) {
   used.UnsubscribePages = UnsubscribePagesIn(campaign.Content);
   for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
     if (used[part] != TCampaignPreferences::NoId) used.Added.push_back(AddedAs(part, used[part]));
+  for (const std::string &file : campaign.Content.Attachments) used.Added.push_back(AddedAs(file));
   if (const auto known = Find(address)) {
     Join(used.Added, known->Added);
     for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
@@ -323,6 +327,10 @@ std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sen
       return used && EqualNoCase(WebAddressOf(*used), WebAddressOf(site));
     });
   });
+}
+
+std::string TSenders::OwnerOfAttachment(const std::string &file, const std::string &sender) const {
+  return CompanyWhere(sender, [&](const TSenderSettings &settings) { return Has(settings.Added, AddedAs(file)); });
 }
 
 std::string TSenders::OwnerOfBlacklist(const std::string &list, const std::string &sender) const {

@@ -44,7 +44,8 @@ struct TSenderSettings {
   int PagesTheme = 0; // of the page where people unsubscribe
   std::vector<std::string> Blacklists;
   std::vector<std::string> UnsubscribePages; // the company's own, without the values of the reader
-  std::vector<std::string> Added; // signatures and web copies that his messages have ever had: "SigID 20260101"
+  std::vector<std::string>
+      Added; // signatures, web copies and attachments that his messages have ever had: "SigID 20260101"
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
 };
@@ -75,6 +76,8 @@ public:
   std::string OwnerOf(const TSmtpSetup &server, const std::string &sender) const;
   /// Of the site that another company's web copies lie on.
   std::string OwnerOf(const TUploadFtpSite &site, const std::string &sender) const;
+  /// Of an attachment: a copied campaign has it still.
+  std::string OwnerOfAttachment(const std::string &file, const std::string &sender) const;
   /// Of a blocklist that no campaign begins with.
   std::string OwnerOfBlacklist(const std::string &list, const std::string &sender) const;
   /// Of the page where the readers of this message would unsubscribe.

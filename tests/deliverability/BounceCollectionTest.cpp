@@ -217,6 +217,24 @@ TEST_F(BounceCollection, WhatAPersonMayHaveWrittenIsKept) {
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
+TEST_F(BounceCollection, WhoseNoAColleaguePassesOnIsAskedAbout) {
+  ForcePath(disk / "mails/");
+  const std::string begin = "From: ines@shop.example\r\nTo: news@shop.example\r\nSubject: Fwd: no more\r\n\r\n",
+                    end = "Date: Monday, August 5, 2026 10:00\r\nSubject: no more\r\nTo: ines@shop.example\r\n\r\n";
+  WriteFile(disk / "mails/1.eml", begin + "---------- Forwarded message ---------\r\nFrom: Luc <luc@c.example>\r\n" +
+                                      end + "Please remove me from your list.\r\n");
+  WriteFile(disk / "mails/2.eml", begin + "Twelve candles for her\r\n\r\nFrom: Nina <nina@c.example>\r\n" + end +
+                                      "Twelve candles, please.\r\n");
+  WriteFile(disk / "mails/3.eml", "From: pia@c.example\r\nTo: news@shop.example\r\nSubject: Read: News\r\n"
+                                  "MIME-Version: 1.0\r\nContent-Type: multipart/report; "
+                                  "report-type=disposition-notification; boundary=b\r\n\r\n--b\r\n\r\nYour message "
+                                  "was read. Do not write to this address.\r\n--b\r\nContent-Type: "
+                                  "message/disposition-notification\r\n\r\nDisposition: "
+                                  "manual-action/MDN-sent-manually; displayed\r\n--b--\r\n");
+  Run({.MessageFolder = disk / "mails/"});
+  EXPECT_THAT(Asked(TClaim::Perhaps), ElementsAre("luc@c.example: Please remove me from your list."));
+}
+
 TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   const std::string signature = "\r\n\r\nEmil Klein\r\nKlein & Co, 12 Long Street\r\n" + std::string(700, 'x'),
                     name = "\r\n\r\nEmil Klein",

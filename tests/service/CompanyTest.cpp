@@ -179,10 +179,25 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     EXPECT_THAT(known, HasSubstr("\t" + RecipientKey(2) + "\t" + account.CampaignID));
     EXPECT_EQ(known.find(RecipientKey(1)) == std::string::npos, isLost);
     EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), isLost ? "awaited\tAnn\r\n" : "");
-    EXPECT_EQ(service.Run("--forget-computer Ann"), 0) << "thrown away";
+    EXPECT_EQ(service.Run("--forget-computer Ann") == 0, isLost) << "thrown away";
     EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "");
     EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 2 : 3));
   }
+}
+
+/// One was installed anew.
+TEST(Company, OfTwoComputersWithOneNameOneIsForgotten) {
+  const TTemporaryFolder data;
+  TStore(data.Path());
+  TDatabase database(data / "Service.db");
+  const int64_t now = std::time(nullptr);
+  NoteListener(database, {"new", "Ann"}, now - 60);
+  NoteListener(database, {"old", "Ann"}, now - 7200);
+  EXPECT_EQ(ForgetListener(database, "Ann"), std::nullopt) << "nobody waits";
+  BeginNewLife(database, now);
+  EXPECT_THAT(ForgetListener(database, "Ann"), Optional(ElementsAre(now - 60)));
+  EXPECT_THAT(LifeOf(database).Awaited, ElementsAre(std::pair("new", "Ann")));
+  EXPECT_THAT(ForgetListener(database, "Ann"), Optional(IsEmpty()));
 }
 
 /// What it plans would leave a second time, once they are there again.

@@ -242,6 +242,12 @@ TEST_F(Senders, KeepWhatOneCampaignHasNot) {
   plain.Preferences.Blacklists = before;
   senders.Note(plain);
   EXPECT_EQ(senders.OwnerOf(SenderPart::Signature, signature, "info@south.example"), "info@north.example");
+  const std::string prices = session.Folders.Blacklists + "Prices.txt";
+  WriteFile(prices, "12 candles");
+  plain.Content.Change([&](TMessageRecords &message) { message.Attachments = {prices}; });
+  senders.Note(plain);
+  EXPECT_EQ(senders.OwnerOfAttachment(prices, "info@south.example"), "info@north.example");
+  EXPECT_EQ(senders.OwnerOfAttachment(prices, "ann@north.example"), "") << "a colleague";
   plain.Preferences.SignatureId = "20991231"; // for the readers of another language
   senders.Note(plain);
   EXPECT_EQ(senders.OwnerOf(SenderPart::Signature, signature, "info@south.example"), "info@north.example");

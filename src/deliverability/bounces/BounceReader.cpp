@@ -250,6 +250,10 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   result.Subject = msg->SubjectText;
   result.ReceivedAt = msg->RcvdDate.UtcTime;
   result.ByProgram = IsByProgram(*msg);
+  if (HasPart(*msg, "message/disposition-notification")) { // somebody has read it, or deleted it
+    result.ByProgram = result.AutoReply = true;
+    return result;
+  }
   if (const TComplaint complaint = ReadComplaint(*msg); complaint.Found) {
     result.Complaint = true;
     result.Address = complaint.Address;
@@ -263,6 +267,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.To = AddressOfField(msg->ToBlock);
     result.Words = OwnWords(*msg);
     if (result.Words.empty()) result.LastWords = LastWords(*msg);
+    result.Forwarded = ForwardedWords(*msg);
     result.IsAnswer = IsAnswerOfPerson(*msg);
     result.IsByMachine = IsByMachine(*msg);
     result.MessageIds = FindMessageIds(*msg, mail);

@@ -4,6 +4,7 @@
 //   const TReturnedMailResult result = ReadReturnedMail(bytes);
 //   if (result.Bounce && !result.Address.empty()) ...
 #pragma once
+#include "deliverability/bounces/OwnWords.h"
 #include "deliverability/bounces/QuotedMessage.h"
 #include <functional>
 #include <string>
@@ -38,6 +39,7 @@ struct TReturnedMailResult {
   std::string To;                 // the address that he wrote to
   std::string Words;              // his own ones, see OwnWords
   std::string LastWords;          // when there are none, see there
+  TForwardedWords Forwarded;
   bool IsAnswer = false;
   bool IsByMachine = false; // he is on holiday, say
 };

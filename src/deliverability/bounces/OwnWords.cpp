@@ -1,4 +1,5 @@
 #include "deliverability/bounces/OwnWords.h"
+#include "deliverability/bounces/MailAddresses.h"
 #include "engine/scoring/reading/HtmlContext.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
@@ -73,6 +74,25 @@ public:
       }
     }
     return Text(words);
+  }
+
+  /// The mail below the first header that nothing marks as quoted.
+  TForwardedWords Forwarded() const {
+    static const std::set<std::string, std::less<>> senders{"from", "von", "de", "da", "van", "fra", "från", "od"};
+    for (size_t i = 0; i < lines_.size(); ++i) {
+      const size_t behind = BehindHeader(i);
+      if (behind == 0) continue;
+      TForwardedWords forwarded;
+      for (size_t at = i; at < behind && forwarded.Who.empty(); ++at) {
+        const std::string line = Trim(Replace(lines_[at], "*", ""));
+        if (senders.contains(LowerText(TrimView(line.substr(0, line.find(':')))))) forwarded.Who = AddressWithin(line);
+      }
+      std::string rest;
+      for (size_t at = behind; at < lines_.size(); ++at) rest += lines_[at] + "\n";
+      forwarded.Words = TReply(rest).OwnWords();
+      return forwarded;
+    }
+    return {};
   }
 
   std::string Last(size_t letters) const {
@@ -153,6 +173,8 @@ private:
 static TReply ReplyOf(const TParsedMsg &msg) { return TReply(DecodeText(ShownText(msg), WindowsCodePage)); }
 
 std::string OwnWords(const TParsedMsg &msg) { return ReplyOf(msg).OwnWords(); }
+
+TForwardedWords ForwardedWords(const TParsedMsg &msg) { return ReplyOf(msg).Forwarded(); }
 
 std::string LastWords(const TParsedMsg &msg) {
   constexpr size_t few = 300;

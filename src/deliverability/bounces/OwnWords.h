@@ -8,5 +8,10 @@
 /// begins with ">": it may be his answer, or the end of a line that his mail program has broken.
 /// The message must have been read with the profile ReturnedMail.
 std::string OwnWords(const TParsedMsg &msg);
+/// Somebody else's, whose mail he forwards or answers.
+struct TForwardedWords {
+  std::string Who, Words; // his address
+};
+TForwardedWords ForwardedWords(const TParsedMsg &msg);
 /// Some write below a mail that nothing sets apart: what it ends with, for whoever has to judge an answer without own words.
 std::string LastWords(const TParsedMsg &msg);

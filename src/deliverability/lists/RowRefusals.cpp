@@ -52,7 +52,7 @@ Column MeaningOf(const std::string &caption) {
   return hasOne(states) ? Column::Status : Column::Other;
 }
 
-enum class Answer { None, Yes, No, Unsubscribed, Date, Other };
+enum class Answer { None, Yes, No, Unsubscribed, Withdrawn, Date, Other };
 
 Answer AnswerOf(std::string_view field) {
   constexpr std::string_view yes[] = {"yes", "ja", "oui", "si", "true", "vrai", "wahr", "verdadero", "on",
@@ -74,15 +74,28 @@ Answer AnswerOf(std::string_view field) {
   if (isOf(yes)) return Answer::Yes;
   if (isOf(out)) return Answer::Unsubscribed;
   if (isOf(in)) return Answer::None;
+  std::string letters;
+  std::ranges::copy_if(folded, std::back_inserter(letters), [](char c) { return c >= 'a' && c <= 'z'; });
+  const auto hasOne = [&](std::span<const std::string_view> parts) {
+    return std::ranges::any_of(parts, [&](std::string_view part) { return letters.find(part) != letters.npos; });
+  };
+  constexpr std::string_view left[] = {"optout",    "optedout", "unsubscri",    "abgemeldet", "abbestellt",
+                                       "desinscri", "desabonn", "donotcontact", "donotmail",  "donotemail"},
+                             // of an order they mean something else
+      withdrawn[] = {"withdr", "revo",   "denied", "declin", "refus",  "reject", "block",  "bloq",  "sperr",
+                     "widerr", "widers", "ablehn", "abgele", "kundig", "retir",  "resili", "oppos", "rechaz",
+                     "deneg",  "cancel", "donot",  "never",  "nicht",  "keine",  "jamais", "nunca", "stop"};
+  if (hasOne(left)) return Answer::Unsubscribed;
+  if (hasOne(withdrawn)) return Answer::Withdrawn;
   const bool hasDate = std::ranges::count_if(value, [](char c) { return c >= '0' && c <= '9'; }) >= 4 &&
                        TDateReader().Read(value.substr(0, value.find_first_of(" T")));
   return hasDate ? Answer::Date : Answer::Other;
 }
 
-/// "Unsubscribed at" tells when.
+/// "Unsubscribed at" tells when, and "by phone" how.
 bool Refuses(Column meaning, Answer answer) {
-  if (answer == Answer::Unsubscribed) return true;
-  return (meaning == Column::Consent && answer == Answer::No) ||
+  if (answer == Answer::Unsubscribed || (meaning == Column::Refusal && answer == Answer::Other)) return true;
+  return (meaning == Column::Consent && (answer == Answer::No || answer == Answer::Withdrawn)) ||
          (meaning == Column::Refusal && (answer == Answer::Yes || answer == Answer::Date));
 }
 
@@ -92,7 +105,11 @@ std::vector<TRow> RowsWithNo(const TDataList &list, int field, Column meaning, c
   std::vector<TRow> rows = RowsWhere(
       list.Rows(), [&](const TRow &row) { return Refuses(meaning, AnswerOf(row.GetField(field))) && isOpen(row); });
   const auto isSign = [&](const TRow &row) { return FoldText(TrimView(row.GetField(field))).size() == 1; };
-  const auto isOther = [&](const TRow &row) { return AnswerOf(row.GetField(field)) == Answer::Other; };
+  const auto isOther = [&](const TRow &row) {
+    const Answer answer = AnswerOf(row.GetField(field));
+    return answer == Answer::Other || answer == Answer::Withdrawn;
+  };
+  if (meaning == Column::Refusal) return rows;
   if (std::ranges::any_of(rows, isSign) && CountWhere(list.Rows(), isOther) > 0) std::erase_if(rows, isSign);
   return rows;
 }
