@@ -6,6 +6,7 @@
 #include "campaign/SaveIt.h"
 #include "deliverability/OpenQuestions.h"
 #include "deliverability/SeenPeople.h"
+#include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
@@ -706,13 +707,19 @@ std::string TBlacklists::SettleBeforeSend(std::vector<TAlikePerson> &alike) {
   return "";
 }
 
+TRowRefusals TBlacklists::NewRowRefusals(const TRowlists &lists) {
+  const TDataList list = session_.Campaign.Recipients;
+  TRowRefusals refusals;
+  ReadLists(static_cast<int64_t>(list.TextBytes()),
+            [&] { refusals = FindRowRefusals(list, lists, Pool.Folder(), SoundsLikeNo); });
+  std::erase_if(refusals, [this](const TRowRefusal &refusal) { return writtenToNow_.contains(refusal); });
+  return refusals;
+}
+
 /// Asks about people whose own row says that they want no newsletter. True when they are blocked now, as if they had unsubscribed;
 /// throws EAbort when the person doesn't say.
 bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
-  const TDataList list = session_.Campaign.Recipients;
-  TRowRefusals refusals;
-  ReadLists(static_cast<int64_t>(list.TextBytes()), [&] { refusals = FindRowRefusals(list, lists, Pool.Folder()); });
-  std::erase_if(refusals, [this](const TRowRefusal &refusal) { return writtenToNow_.contains(refusal); });
+  const TRowRefusals refusals = NewRowRefusals(lists);
   if (refusals.empty()) return false;
   std::vector<std::string> names, people;
   TEntrySet known;
@@ -728,7 +735,7 @@ bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
                             .enterLeaves = true});
   if (!act) throw EAbort();
   if (act == "qsRowRefusalsOther") return KeepOtherColumns(Pool.Folder(), refusals), false;
-  if (act == "qsRowRefusalsSend") return writtenToNow_.merge(refusals), false;
+  if (act == "qsRowRefusalsSend") return writtenToNow_.insert(refusals.begin(), refusals.end()), false;
   for (const std::string &path : ListsForNo(Pool.Folder(), Pool.Selection())) AddToBlacklist(path, people);
   if (const std::string &sender = session_.Campaign.Content.HeaderInfos.FromMail; IsEmail(Trim(sender)))
     KeepSaidNoTo(Pool.Folder(), PlaceOfCompany(sender), {people.begin(), people.end()});

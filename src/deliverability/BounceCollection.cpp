@@ -277,7 +277,8 @@ private:
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     const std::string reader = lowercaseStringToMd5(mail.To);
     if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
-      return; // no answer, but the message itself: he is on his own list
+      return;                                      // no answer, but the message itself: he is on his own list
+    if (EqualNoCase(mail.Writer, mail.To)) return; // the same from another computer
     TakeForwardedWish(mail);
     Wish wish = WantsNoMore(mail);
     constexpr size_t few = 600; // letters

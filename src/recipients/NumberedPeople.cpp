@@ -67,10 +67,10 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
         successors.push_back(moves());
       continue;
     }
-    // A successor may have his former address.
-    if (const auto there = named.find(known->Key); there != named.end())
-      if (telling.AreSame(filling, people.Rows[there->second], known->Traits) != TTellingValues::Answer::No) continue;
     const TTellingValues::Answer same = telling.AreSame(filling, people.Rows[i], known->Traits);
+    // A successor may have his former address. Whoever has number and names is himself, also beside a namesake there.
+    if (const auto there = named.find(known->Key); there != named.end() && same != TTellingValues::Answer::Yes)
+      if (telling.AreSame(filling, people.Rows[there->second], known->Traits) != TTellingValues::Answer::No) continue;
     if (same != TTellingValues::Answer::No) (same == TTellingValues::Answer::Yes ? moved : perhaps).push_back(moves());
   }
   return moved;

@@ -283,7 +283,10 @@ void TWhoIsWho::FindMoved() {
     TNamed &person = *match.Person;
     if (person.Old != None || match.Before == &person.Key || person.Before != person.Key || before_.Has(person.Key))
       continue;
-    if (const TRenewedPeople::TKnown *const known = KnownAs(person); known && IsStillNamed(person, *known))
+    const bool isNumbered =
+        !IsKnownByValues(person.Number, person.Table); // the one at his former address is a namesake
+    if (const TRenewedPeople::TKnown *const known = KnownAs(person);
+        known && (isNumbered || IsStillNamed(person, *known)))
       IsAtBoth(person, *known);
   }
   for (TNamed &person : named_) // his other rows

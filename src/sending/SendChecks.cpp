@@ -581,6 +581,13 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order) {
         row.SetFlag(RowFlag::ToDelete, true);
         leftOut.Unusable.emplace_back(row.GetField(email));
       }
+  if (order_.Lists) // a database has told it since a person was asked
+    if (const std::set<std::string> refusing = rooms_.WhoRefusesInList(*order_.Lists); !refusing.empty())
+      for (const TRow row : order_.People.Rows())
+        if (const std::string address(TrimView(row.GetField(email))); refusing.contains(address)) {
+          row.SetFlag(RowFlag::ToDelete, true);
+          leftOut.Refusing.push_back(address);
+        }
   order_.People.Rows().PackToDelete();
 
   TRecipientWalk walk(order_.People, order_.Tests, false, order_.Lists);

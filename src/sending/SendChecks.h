@@ -34,6 +34,7 @@ public:
   struct TLeftOut {
     std::vector<std::string> Unusable; // their values would spoil their message
     std::vector<std::string> Gone;     // blocked or deleted since
+    std::vector<std::string> Refusing; // a column of the list says since then that they want no newsletter
   };
   TLeftOut TakePeople(TSendOrder &order);
   /// The send doesn't begin: perhaps the people whom they have deleted from the list shall come back.

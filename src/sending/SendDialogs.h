@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -96,6 +97,10 @@ public:
   virtual std::string StoreSending(bool hasReachedPeople) { return (void)hasReachedPeople, ""; }
   /// Reads the files of the blacklists, bounces and complaints again, on any thread.
   virtual std::function<TRowlistsAnswer()> ListReader() { return {}; }
+  /// Whose own row in the list says that they want no newsletter, without those whom the person writes to all the same.
+  virtual std::set<std::string> WhoRefusesInList(const TRowlists &lists) {
+    return (void)lists, std::set<std::string>();
+  }
   /// Renews the blacklists that come from databases, on any thread.
   virtual std::function<void()> RenewalOfLists() { return {}; }
   /// The stored list of a campaign without those whom its databases don't name any more; nothing when they can't be asked.

@@ -458,9 +458,10 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
     TakeLatest(latest);
     const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_);
     for (const auto &[text, people] :
-         {std::pair("qsPlannedLeftOut", &leftOut.Unusable), std::pair("qsListedResult", &leftOut.Gone)})
+         {std::pair("qsPlannedLeftOut", &leftOut.Unusable), std::pair("qsListedResult", &leftOut.Gone),
+          std::pair("qsPlannedRefusing", &leftOut.Refusing)})
       if (!people->empty()) report_.HistoryWrite(LocFormat(text, static_cast<int>(people->size())), *people);
-    view_.Faults.Filtered += static_cast<int>(leftOut.Gone.size());
+    view_.Faults.Filtered += static_cast<int>(leftOut.Gone.size() + leftOut.Refusing.size());
   }
   if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);

@@ -149,8 +149,13 @@ void KeepChosenLink(TCampaign &campaign) {
 } // namespace
 
 bool SaysUnsubscribe(std::string_view words) {
-  constexpr std::string_view signs[] = {"unsubscri", "opt out",   "opt-out", "abmeld",
-                                        "abbestell", "desinscri", "desabo",  "de baja"};
+  constexpr std::string_view signs[] = {
+      "unsubscri",           "opt out",         "opt-out",         "abmeld",
+      "abbestell",           "desinscri",       "desabo",          "de baja",
+      "plus recevoir",       "plus etre",       "no longer w",     "not wish to rec",
+      "not want to rec",     "stop receiving",  "leave this list", "remove me",
+      "nicht mehr erhalten", "keine weiteren",  "austragen",       "desea recibir mas",
+      "no desea recibir",    "dejar de recibir"};
   const std::string said = FoldText(words);
   return std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; });
 }

@@ -92,6 +92,12 @@ struct TWorkspace::TRooms {
       return w_.Blacklists.CreateRowlists(forSend);
     }
 
+    std::set<std::string> WhoRefusesInList(const TRowlists &lists) override {
+      std::set<std::string> people;
+      for (const TRowRefusal &refusal : w_.Blacklists.NewRowRefusals(lists)) people.insert(refusal.Address);
+      return people;
+    }
+
     std::function<void()> RenewalOfLists() override {
       std::vector<std::string> paths;
       for (const auto &list : w_.SqlImports.AutoUpdateLists()) paths.push_back(w_.Folders.Blacklists + list.Name);

@@ -109,20 +109,25 @@ const TRegExpr NoMoreWords[] = {
         "(do not|don't|never) (send|e-?mail|contact|write)|"
         "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)|"
         "(withdraw|revoke)[a-z]* .*consent|object to|direct marketing|gdpr|data protection|"
-        "(delete|erase|remove) [a-z ]*(my|personal) [a-z ]*data"),
+        "(delete|erase|remove) [a-z ]*(my|personal) [a-z ]*data|no longer|never (signed|subscribed|asked)|"
+        "passed away|deceased|(do not|don't|never) (write|contact|mail)"),
     TRegExpr("abmeld|abbestell|austragen|verteiler|kein interesse|hör(en sie|t|e)? (bitte )?auf|in ruhe|will .*nicht "
              "mehr|(mich|uns) (bitte )?(ab|aus)|bitte nicht mehr|"
              "(lösch|entfern|streich|meld)[a-z]* (sie )?(bitte )?(mich|uns|meine)|"
              "(mich|uns|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
              "keine[nr]? (weitere[nr]? )?(e-?mail|mail|newsletter|nachricht|werbung|post)|"
              "(mails?|newsletter|nachrichten|werbung|post) mehr|"
-             "nicht (mehr|länger) (erhalten|bekommen|haben|an(schreib|mail)|zu(send|schick)|kontaktier)|"
+             "nicht (mehr|länger)|verstorben|"
              "widerruf|widersprech|widerspruch|einwilligung|dsgvo|werbezweck|direktwerbung|"
              "(lösch|entfern)[^.]* meine[rn]? [^.]*daten"),
     TRegExpr("désinscri|désabo|pas intéressé|(^| )arrête|tranquille|plus (recevoir|d(e "
              "|')(e-?mail|mail|message|newsletter|courriel))|"
              "ne plus (m'|être|envoyer)|ne m'[a-zé]+ plus|(retir|supprim|enlev)[a-zé]*[- ](moi|nous|mon|mes) |"
              "(me|nous) (retirer|supprimer|enlever|rayer)|de (la|votre|vos) listes?|"
+             "(^| )(de )?ne plus |(ne |n')(me |nous |lui |leur |m'|l')?[a-zéèê]+ plus|plus rien|"
+             "plus (être )?(contact|sollicit|démarch)|m'intéresse (pas|plus)|(^| )cesse[rz]?[ .!]|"
+             "(m'|nous |l'|le |la )(enlever|effacer|ôter|retirer|supprimer|rayer)|"
+             "(retir|supprim|enlev|effac|ray|radi)[a-zé]*[- ](moi|nous|mon|ma|mes|le|la|lui|cette) |pas recevoir|décéd|"
              "(m'|nous )oppose|rgpd|prospection|retir[^.]* consentement|(supprim|effac)[^.]* mes [^.]*données"),
     TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
              "no (me |nos |les? )?(vuelv[a-zé]* a )?(env(í|i)|mand|escrib|remit)[a-záéíó]+|más "
@@ -131,7 +136,7 @@ const TRegExpr NoMoreWords[] = {
              "s(á|a)(came|quenme|queme)|cancelar (la |mi )?suscripción|no (volver a )?escribirme|no más "
              "(correo|mensaje|mail|e-?mail)|no me interesa|"
              "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) |(^| )baja[ .!]|"
-             "revoco|me opongo|rgpd|(borr|elimin|suprim)[^.]* mis datos")};
+             "no (me|nos|le|les) [a-záéíó]+ más|fallec|revoco|me opongo|rgpd|(borr|elimin|suprim)[^.]* mis datos")};
 
 bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
   const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");

@@ -12,10 +12,15 @@
 
 namespace {
 
-enum class Column { Other, Consent, Refusal, Status };
+enum class Column { Other, Consent, Refusal, Status, Notes };
+
+struct TMeaning {
+  Column Is = Column::Other;
+  bool MustAnswer = false; // only when all that stands in it is a yes or a no
+};
 
 /// Captions lose their blanks in some programs and get "_" in others. A word with blanks around it has to stand alone.
-Column MeaningOf(const std::string &caption) {
+TMeaning MeaningOf(const std::string &caption) {
   std::string words = " ", letters;
   for (const char c : FoldText(caption)) {
     const bool isLetter = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
@@ -26,7 +31,8 @@ Column MeaningOf(const std::string &caption) {
   const auto hasOne = [&](std::span<const std::string_view> parts) {
     return std::ranges::any_of(parts, [&](std::string_view part) { return text.find(part) != text.npos; });
   };
-  constexpr std::string_view elsewhere[] = {"sms", "whatsapp", "phone", "telefon", "postal", "partner", "partenaire"},
+  constexpr std::string_view elsewhere[] = {"sms",    "whatsapp", "phone",      "telefon",
+                                            "postal", "partner",  "partenaire", "bewerb"},
                              refusals[] = {"unsubscri",    "optout",     "optedout",   "abgemeldet",   "abbestellt",
                                            "desinscri",    "desabonn",   " baja ",     "werbesperre",  "widerspr",
                                            "keinewerbung", "keinenewsl", "keinnewsl",  "nonewsletter", "nomarketing",
@@ -35,21 +41,29 @@ Column MeaningOf(const std::string &caption) {
                              consents[] = {"newsletter", "boletin",   "infolettre",  "rundbrief",   "mailinglist",
                                            "optin",      "optedin",   "subscribed",  "suscrit",     "abonniert",
                                            " abonne ",   " werbung ", " publicite ", " publicidad "},
-                             subjects[] = {"marketing", "mail", "werb", "publici", "promo", "courriel", "correo"},
+                             subjects[] = {"marketing", "mail",  "werb",     "publici",  "promo",    "courriel",
+                                           "correo",    " pub ", " offres ", " offers ", "angebote", "ofertas"},
+                             notes[] = {" note",   "remark",  "remarque", "comment", "bemerk", "anmerk",
+                                        "komment", "hinweis", "observ",   "coment",  " nota",  " notiz"},
                              states[] = {"status", "statut", "estado", "subscri", "suscri", "abonn", "abonnement"},
                              acts[] = {"accept", "acept",     "consent", "permi",   "allow",
                                        "agree",  "receive",   "recoit",  "recibe",  "erhalt",
                                        "erlaub", "einwillig", "zustimm", "autoris", "autoriz"},
-                             past[] = {"received", "erhalten", " recu ", "recibido"}; // what he has got already
+                             past[] = {"received", "erhalten", " recu ", "recibido"}, // what he has got already
+      done[] = {" sent",   "gesendet", "envoy", "enviad",  "valid",   "verif",  "gepruft", "open",   "offnet",
+                "ouvert",  "abiert",   "click", "klick",   "clic",    "bounce", " used",   "utilis", "usad",
+                "genutzt", "code",     "exist", "vorhand", "missing", "fehl",   "manqu",   "privat"};
   constexpr std::string_view turned[] = {" no ",  " not ",    " non ",      "pasde", "nepas",  "sans",  "refus", "stop",
                                          "kein",  "nicht",    "ohne",       "sperr", "block",  "exclu", "donot", "dont",
                                          "never", "noquiere", "opposition", "nunca", "contre", "gegen "},
                              bothAnswers[] = {" yes ", " oui ", " ja ", " si "}; // "Newsletter (oui/non)"
-  if (hasOne(elsewhere)) return Column::Other;
-  if (hasOne(refusals)) return Column::Refusal;
-  if (hasOne(consents) || (hasOne(subjects) && hasOne(acts) && !hasOne(past)))
-    return hasOne(turned) && !hasOne(bothAnswers) ? Column::Refusal : Column::Consent;
-  return hasOne(states) ? Column::Status : Column::Other;
+  if (hasOne(notes)) return {Column::Notes};
+  if (hasOne(elsewhere)) return {};
+  if (hasOne(refusals)) return {Column::Refusal};
+  const Column asked = hasOne(turned) && !hasOne(bothAnswers) ? Column::Refusal : Column::Consent;
+  if (hasOne(consents) || (hasOne(subjects) && hasOne(acts) && !hasOne(past))) return {asked};
+  if (hasOne(states)) return {Column::Status};
+  return hasOne(subjects) && !hasOne(past) && !hasOne(done) ? TMeaning{asked, true} : TMeaning();
 }
 
 enum class Answer { None, Yes, No, Unsubscribed, Withdrawn, Date, Other };
@@ -132,21 +146,31 @@ void AddOtherColumns(const std::string &folder, std::set<std::string> columns) {
 
 } // namespace
 
-TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder) {
+TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder,
+                             const std::function<bool(const std::string &words)> &soundsLikeNo) {
   TRowRefusals refusals;
   const std::set<std::string> others = OtherColumns(blacklistsFolder);
   const int email = recipients.GetFieldByContent(ContentKind::Email),
             sent = recipients.GetFieldByContent(ContentKind::Sent);
   for (int field = 0; field < recipients.Fields().GetCount(); ++field) {
     const std::string column = recipients.getFieldCaption(field);
-    const Column meaning = field == email ? Column::Other : MeaningOf(column);
+    const auto [meaning, mustAnswer] = field == email ? TMeaning() : MeaningOf(column);
     if (meaning == Column::Other || others.contains(column)) continue;
+    const auto isNoAnswer = [&, field = field](const TRow &row) {
+      const Answer answer = AnswerOf(row.GetField(field));
+      return answer != Answer::None && answer != Answer::Yes && answer != Answer::No;
+    };
+    if (mustAnswer && CountWhere(recipients.Rows(), isNoAnswer) > 0) continue;
     const auto isOpen = [&](const TRow &row) {
       const std::string_view address = TrimView(row.GetField(email));
       return !IsSent(row, sent) && IsEmail(address) && !lists.IsInBlackList(address) &&
              !lists.IsInBounceList(address) && !lists.IsInAbusesList(address);
     };
-    for (const TRow &row : RowsWithNo(recipients, field, meaning, isOpen))
+    const auto saysNo = [&, field = field](const TRow &row) {
+      return !row.IsEmptyField(field) && isOpen(row) && soundsLikeNo(std::string(row.GetField(field)));
+    };
+    for (const TRow &row : meaning == Column::Notes ? RowsWhere(recipients.Rows(), saysNo)
+                                                    : RowsWithNo(recipients, field, meaning, isOpen))
       refusals.insert({std::string(TrimView(row.GetField(email))), column, std::string(TrimView(row.GetField(field)))});
   }
   return refusals;

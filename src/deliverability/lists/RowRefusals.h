@@ -6,6 +6,7 @@
 #include "data/DataList.h"
 #include "deliverability/lists/Rowlists.h"
 #include <compare>
+#include <functional>
 #include <set>
 #include <string>
 
@@ -16,7 +17,8 @@ struct TRowRefusal {
 using TRowRefusals = std::set<TRowRefusal>;
 
 /// Of people who are still to be written to.
-TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder);
+TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder,
+                             const std::function<bool(const std::string &words)> &soundsLikeNo);
 
 /// None of them says no: their columns mean something else. Throws EFileError.
 void KeepOtherColumns(const std::string &blacklistsFolder, const TRowRefusals &refusals);
