@@ -68,8 +68,9 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
       continue;
     }
     const TTellingValues::Answer same = telling.AreSame(filling, people.Rows[i], known->Traits);
-    // A successor may have his former address. Whoever has number and names is himself, also beside a namesake there.
-    if (const auto there = named.find(known->Key); there != named.end() && same != TTellingValues::Answer::Yes)
+    // A successor may have his former address, or a namesake with a number of her own.
+    if (const auto there = named.find(known->Key);
+        there != named.end() && ((*proven)[there->second].empty() || (*proven)[there->second] == (*proven)[i]))
       if (telling.AreSame(filling, people.Rows[there->second], known->Traits) != TTellingValues::Answer::No) continue;
     if (same != TTellingValues::Answer::No) (same == TTellingValues::Answer::Yes ? moved : perhaps).push_back(moves());
   }

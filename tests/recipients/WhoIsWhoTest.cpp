@@ -531,6 +531,20 @@ TEST_F(WhoIsWho, WhoseMistypedAddressWasCorrectedIsProposedToBeWrittenTo) {
       }
 }
 
+TEST_F(WhoIsWho, WhoMovesKeepsTheMessageWhenANamesakeHasHerFormerAddress) {
+  const std::string header = "Nº socio;Nombre;Apellidos;Correo\n",
+                    others = "202;Biel;Pons;biel@x.example\n203;Pep;Font;pep@x.example\n204;Aina;Font;aina@x.example\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", header + "201;Sara;Pons;sara@x.example\n" + others)), 4);
+  campaign.Reached.RazSent(List(), true);
+  ask.Asked.clear();
+  for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+  ASSERT_EQ(recipients.SrcSelectText(
+                File("june.csv", header + "201;Sara;Pons;new@x.example\n" + others + "205;Sara;Pons;sara@x.example\n")),
+            5);
+  EXPECT_EQ(campaign.SentCount(), 5) << testing::PrintToString(ask.Asked);
+}
+
 TEST_F(WhoIsWho, ANewNamesakeOfWhomANumberFindsElsewhereIsSomebodyElse) {
   const std::string header = "Kundennr;Vorname;Nachname;Email;Ort\n";
   std::string others;

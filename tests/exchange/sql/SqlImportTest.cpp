@@ -707,6 +707,19 @@ TEST_F(SqlImport, WhoMarriesStaysHerself) {
                                            "c4@x.example|K|1|", "other@x.example|||", "c6@x.example|K|1|"));
 }
 
+/// Her daughter has it now.
+TEST_F(SqlImport, WhoMovesKeepsTheMessageWhenANamesakeHasHerFormerAddress) {
+  server->Run("CREATE TABLE shop.families (id INT PRIMARY KEY, email VARCHAR(40), first_name VARCHAR(40), "
+              "last_name VARCHAR(40))");
+  server->Run("INSERT INTO shop.families VALUES (401,'berta@x.example','Berta','Roig'),(402,'quim@x.example','Quim',"
+              "'Roig'),(403,'xenia@x.example','Xenia','Sol'),(404,'jan@x.example','Jan','Sol')");
+  TDataList &list = Import("SELECT * FROM families", 4);
+  for (const int row : {0, 1}) session.Campaign.Reached.SetState(list.Get(row), SentState::Sent);
+  server->Run("UPDATE shop.families SET email = 'new@x.example' WHERE id = 401");
+  server->Run("INSERT INTO shop.families VALUES (405,'berta@x.example','Berta','Roig')");
+  EXPECT_THAT(RenewedPeople(), testing::Contains("new@x.example||1|"));
+}
+
 TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
   server->Run("CREATE TABLE shop.namesakes (email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
   server->Run("INSERT INTO shop.namesakes VALUES ('n1@x.example','Niamh','Leeds'),('n2@x.example','Niamh','Leeds'),"
