@@ -113,6 +113,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
     UpdateAppCaption();
     RenewGreetingChoices();
     NbMainPageChanged();
+    workspace_.Watch.ShowNotice();
     workspace_.MessageBuilds.BuildMessage(true); // its size is a text too
   };
   UpdateAppCaption();

@@ -111,8 +111,9 @@ QDateTime TDateTimeForm::Chosen() const {
 /// In words, so that a wrong day or half of the day shows before anything happens.
 void TDateTimeForm::ShowChosen() {
   const QDateTime when = Chosen();
-  chosen_->setText(
-      QString::fromStdString(when.isValid() ? DateAndTimeInWords(DateTimeOf(when)) : Loc("qsDateTimeUnreadable")));
+  const bool isSkipped = !when.isValid() && ReadTime(time_->currentText()).isValid(); // clocks are put forward then
+  chosen_->setText(QString::fromStdString(when.isValid() ? DateAndTimeInWords(DateTimeOf(when))
+                                                         : Loc(isSkipped ? "qsDateTimeSkipped" : "qsDateTimeUnreadable")));
   Button(Modal::Ok)->setEnabled(when.isValid());
 }
 

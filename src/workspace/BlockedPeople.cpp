@@ -169,6 +169,16 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   const auto lists =
       Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
+  // Who has perhaps said no is asked about here, and has said nothing to others.
+  std::set<std::string> open;
+  for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
+    if (IsByMail(person.Claim)) open.insert(LowerText(person.Who));
+  if (!open.empty()) {
+    const TRowlistsAnswer sure = ReadRowlists(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
+    std::erase_if(people, [&](const std::string &address) {
+      return open.contains(LowerText(address)) && sure.Lists && !SaysNo(*sure.Lists, address);
+    });
+  }
   std::set<std::string> deleted;
   for (const auto &[key, known] : DeletedFor(campaignFolder)) deleted.insert(key);
   if (isOfSender && !deleted.empty())

@@ -53,6 +53,9 @@ public:
   /// What can't be done before the folder's disk or share is back is done then, unless another campaign is open by then.
   void WhenBack(std::function<void()> work) { whenBack_ = std::move(work); }
 
+  /// Again, in another language say.
+  void ShowNotice();
+
 signals:
   /// Another program has merged results.
   void ResultsChanged();
@@ -72,7 +75,6 @@ private:
   void ShowWriter(TPen::THeld writer);
   FolderState LookAtFolder();
   void SetAway(bool isAway);
-  void ShowNotice();
   Found LookForChanges();
   std::unique_ptr<TNewer> Read();
   Found AskWhoWrites(const TPen::THolder &other);

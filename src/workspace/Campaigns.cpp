@@ -751,7 +751,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
   return Open(folder, true);
 }
 
-/// The platform has the message and its people.
+/// The platform has the message and its people. What a program sends by itself doesn't leave then, perhaps a colleague's.
 static std::string WhatStillLeaves(const std::string &folder, const TFolders &folders) {
   std::vector<TDateTime> times;
   try {
@@ -765,6 +765,11 @@ static std::string WhatStillLeaves(const std::string &folder, const TFolders &fo
   std::string text;
   for (const TDateTime &time : times)
     if (time > TDateTime::Now()) text += "||" + LocFormat("qsDeletedStillLeaves", DateAndTimeInWords(time));
+  const TIni settings = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
+  const TDateTime planned =
+      FirstSending(settings.ReadString("Others", "StartSendCmp"), settings.ReadString("Others", "StartSendZone"));
+  if (text.empty() && planned > TDateTime::Now())
+    text = "||" + LocFormat("qsDeletedWontLeave", DateAndTimeInWords(planned));
   return text;
 }
 
