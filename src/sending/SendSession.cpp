@@ -16,6 +16,7 @@
 #include "sending/RoutingRun.h"
 #include "sending/UsedServers.h"
 #include "session/Senders.h"
+#include "session/SharedFiles.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -316,6 +317,7 @@ void TSendSession::WaitForTime() {
     RememberPlannedSend(session_.Settings, {campaign.Folder, Scheduled(), campaign.Preferences.CampaignId});
   plannedMessage_ = DigestOfPlan(session_);
   plannedSender_ = MailServerOf(campaign);
+  plannedWithout_ = MissingHere(session_);
   TryLogin();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
@@ -445,7 +447,7 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
   if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfPlan(session_) != plannedMessage_ ||
-      MailServerOf(campaign) != plannedSender_) {
+      MailServerOf(campaign) != plannedSender_ || MissingHere(session_) != plannedWithout_) {
     const bool leaves = MayLeaveChanged();
     EndRun(Loc(leaves ? "qsSendPlannedAnew" : "qsSendScheduledAborted"), false);
     if (leaves)
