@@ -318,8 +318,16 @@ private:
     if (status != 200) return FtpState::WebError;
     Tell(FtpState::WebComparing);
     result_.WebAccess = SameContent(upload_.localFile, params.FileName) ? WebAccess::Same : WebAccess::Different;
+    // Some sites answer each unknown address with a page. Others make pictures smaller on their way.
+    if (IsPage(params.FileName) && !IsPage(upload_.localFile)) return FtpState::WebError;
     Tell(FtpState::WebClosed);
     return FtpState::Done;
+  }
+
+  static bool IsPage(const std::string &file) {
+    std::ifstream content(file, std::ios::binary);
+    char first = 0;
+    return content >> first && first == '<';
   }
 
   static bool SameContent(const std::string &a, const std::string &b) {

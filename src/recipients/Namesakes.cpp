@@ -204,6 +204,8 @@ private:
     constexpr int few = 200; // one of so many moves to another town
     std::erase_if(columns_, [&](const TColumn &column) {
       const auto changed = std::ranges::count_if(stayed, [&](const auto &rows) {
+        if (HaveOtherNames(rows[Before], rows[Now]) || HaveOtherFirstNames(rows[Before], rows[Now]))
+          return false; // somebody else has the address now
         return Compared(rows[Before].GetField(column.Fields[Before])) !=
                Compared(rows[Now].GetField(column.Fields[Now]));
       });

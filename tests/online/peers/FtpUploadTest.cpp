@@ -283,6 +283,8 @@ TEST_F(FtpUpload, ChecksTheWebSiteBehindTheServer) {
   EXPECT_EQ(Run(upload).WebAccess, WebAccess::Same);
   WriteFile(web.Folder() + "page", "old content");
   EXPECT_EQ(Run(upload).WebAccess, WebAccess::Different);
+  WriteFile(web.Folder() + "page", "\n<html>Welcome to our shop</html>");
+  EXPECT_EQ(Run(upload).State, FtpState::WebError) << "it says so of each unknown address";
   DeleteFile(web.Folder() + "page");
   EXPECT_EQ(Run(upload).State, FtpState::WebError);
 }
