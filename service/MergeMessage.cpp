@@ -237,6 +237,8 @@ void TMergeMessage::ReadContent(std::string_view content) {
 }
 
 void TMergeMessage::ReadMultipart(std::string_view entity, const std::string &delimiter) {
+  constexpr int most = 20; // programs write three
+  if (++depth_ > most) throw EBadUpload("The message has too many parts within parts");
   size_t at = std::min(entity.find(delimiter), entity.size());
   Keep(entity.substr(0, at));
   while (at < entity.size()) {
@@ -247,6 +249,7 @@ void TMergeMessage::ReadMultipart(std::string_view entity, const std::string &de
     ReadEntity(entity.substr(start + lineEnd.size(), at - start - lineEnd.size()));
   }
   Keep(entity.substr(at));
+  --depth_;
 }
 
 void TMergeMessage::ReadEntity(std::string_view entity) {

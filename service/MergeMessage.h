@@ -61,6 +61,7 @@ private:
   const TBuiltMessage file_; // holds the bytes
   const TServiceMove move_;
   std::string_view recipients_;
+  int depth_ = 0; // of parts within parts
   std::string charset_ = "UTF-8", sender_, hostName_;
   int codePage_;
   std::vector<std::unique_ptr<TSegment>> segments_;

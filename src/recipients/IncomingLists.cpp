@@ -506,10 +506,34 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
 }
 
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo) {
-  if (const std::string text = Renew(tables, mayGo); !text.empty()) TellImport(text, Picture::Information);
+  std::vector<TNamesake> corrected;
+  if (const std::string text = Renew(tables, mayGo, &corrected); !text.empty()) TellImport(text, Picture::Information);
+  TImportedList answers;
+  AskWhetherAgain(corrected, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}, answers);
+  if (answers.Again.empty()) return;
+  std::vector<std::string> former; // nobody has got it there
+  for (const TNamesake &person : corrected) former.push_back(person.Former);
+  campaign_.Reached.Free(List(), former);
+  emit DestFileChanged();
 }
 
-std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo) {
+/// Who has the message from an address that was corrected since.
+static std::vector<TNamesake> ReachedMistyped(const TDataList &before, const std::vector<TMovedPerson> &moved,
+                                              const TReachedPeople &reached) {
+  const auto addresses = AddressesByKey(before);
+  std::vector<TNamesake> people;
+  for (const auto &[former, address] : moved) { // an address or its key
+    const bool isAddress = former.find('@') != former.npos;
+    const std::string key = isAddress ? KeyOfAddress(former, before) : former;
+    const auto known = isAddress ? addresses.end() : addresses.find(key);
+    if (reached.HasReceived(key) && (isAddress || known != addresses.end()))
+      people.push_back({key, isAddress ? former : std::string(known->second), address});
+  }
+  return TakeMistyped(people);
+}
+
+std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo,
+                                  std::vector<TNamesake> *corrected) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
@@ -528,6 +552,9 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     reached.Restore(renewed);
     others = ReachedAsOthers(renewed, old, reached);
     for (std::string &address : RenamedWithMessage(old, renewed, moved)) again.insert(std::move(address));
+    for (const TNamesake &person : ReachedMistyped(old, moved, reached))
+      if (corrected) corrected->push_back(person);
+      else again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::vector<TMovedPerson> alike;
     if (reached.Count() > 0 && renewed.GetFieldByContent(ContentKind::LastName) >= 0) // a town isn't taken for a name

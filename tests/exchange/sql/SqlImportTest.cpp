@@ -656,6 +656,7 @@ TEST_F(SqlImport, EachTableKnowsItsPeopleInItsOwnWay) {
       server->Run(std::string("UPDATE shop.") + table + " SET email = CONCAT('new.', email)");
     server->Run("INSERT INTO shop.clients VALUES ('K5',5,'anna2@x.example','Anna','Lyon')");
     const bool hasNumbers = std::string(request).find("Nr,") != std::string::npos;
+    if (std::string(request).starts_with("SELECT email")) session.Person.Answer(Modal::No); // nobody was mistyped
     for (int time = 0; time < 2; ++time)
       EXPECT_THAT(people(), UnorderedElementsAre(
                                 "new.ann@x.example for ann@x.example 1", "new.bob@x.example for bob@x.example 1",
@@ -705,6 +706,20 @@ TEST_F(SqlImport, WhoMarriesStaysHerself) {
   server->Run("UPDATE shop.club SET email = 'other@x.example', first_name = 'Fritz', last_name = 'Berg' WHERE id = 5");
   EXPECT_THAT(RenewedPeople(), ElementsAre("c1@x.example|K|1|", "married@x.example|K|1|", "c3@x.example|K|1|",
                                            "c4@x.example|K|1|", "other@x.example|||", "c6@x.example|K|1|"));
+}
+
+/// He had got nothing.
+TEST_F(SqlImport, WhoseMistypedAddressIsCorrectedMayGetTheMessage) {
+  server->Run("CREATE TABLE shop.typos (id INT PRIMARY KEY, email VARCHAR(40), name VARCHAR(40))");
+  server->Run("INSERT INTO shop.typos VALUES (1,'ann@club.example','Ann Berg'),(2,'bob@culb.example','Bob Stein'),"
+              "(3,'cleo@club.example','Cleo Alt'),(4,'dan@club.example','Dan Neu')");
+  TDataList &list = Import("SELECT * FROM typos", 4);
+  for (const int row : {0, 1}) session.Campaign.Reached.SetState(list.Get(row), SentState::Sent);
+  server->Run("UPDATE shop.typos SET email = 'bob@club.example' WHERE id = 2");
+  session.Person.Answer(Modal::Yes);
+  EXPECT_THAT(RenewedPeople(), testing::IsSupersetOf({"ann@club.example||1|", "bob@club.example|||"}));
+  EXPECT_THAT(session.Person.Asked.back(), HasSubstr("bob@club.example (bob@culb.example)"));
+  EXPECT_THAT(RenewedPeople(), testing::Contains("bob@club.example|||")) << "the next refresh knows it";
 }
 
 /// Her daughter has it now.
