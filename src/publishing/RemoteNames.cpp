@@ -25,7 +25,14 @@ bool MayLieOnSite(std::string_view name, std::string_view content) {
 }
 
 std::string SafeRemoteName(std::string_view name, std::string_view content) {
-  std::string safe = GetFileName(TrimCtrlChars(name)), extension = ExtensionOf(safe);
+  // Some servers write other letters in a way of their own, and then nobody finds the file.
+  std::string safe = FoldText(GetFileName(TrimCtrlChars(name))), extension = ExtensionOf(safe);
+  std::ranges::replace_if(
+      safe,
+      [](char c) {
+        return !((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' || c == '-');
+      },
+      '_');
   const std::string kind = PictureExtension(content);
   const bool fits = kind.empty() ? IsOneOf(extension, PlainNames) : IsOneOf(extension, PictureNames);
   // Some servers look at each part between dots.

@@ -532,6 +532,24 @@ static std::vector<TNamesake> ReachedMistyped(const TDataList &before, const std
   return TakeMistyped(people);
 }
 
+/// The rows of these have got the keys of their former addresses: by them the next refresh finds their rows.
+static std::string WithFormerKeys(const std::string &renewed, const TDataList &list,
+                                  const std::vector<TMovedPerson> &moved) {
+  const auto addresses = AddressesByKey(list);
+  TRenewedPeople people(renewed);
+  std::unordered_map<std::string, std::string> former; // by the present ones
+  for (const TMovedPerson &person : moved)
+    if (const auto row = addresses.find(person.Former); row != addresses.end() && row->second == person.Address)
+      former.emplace(KeyOfAddress(person.Address, list), person.Former);
+  for (const auto &[key, before] : former) people.Rename(key, before, false);
+  std::vector<std::pair<std::string, TRenewedPeople::TKnown>> numbers;
+  for (const auto &[number, person] : people.Numbers())
+    if (const auto key = former.find(person.Key); key != former.end())
+      numbers.push_back({number, {key->second, person.Traits}});
+  for (const auto &[number, person] : numbers) people.SetNumber(number, person);
+  return people.Text();
+}
+
 std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo,
                                   std::vector<TNamesake> *corrected) {
   emit BeforeRefresh();
@@ -565,6 +583,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     for (const TMovedPerson &person : alike) again.insert(person.Address);
     std::ranges::copy(alike, std::back_inserter(moved));
     KnowMoved(renewed, 0, reached, alike);
+    known = WithFormerKeys(known, renewed, alike);
     reached.Restore(renewed);
   });
   if (mayGo && !mayGo(gone)) throw EAbort();
@@ -582,7 +601,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   std::vector<std::string> left(again.begin(), again.end());
   std::ranges::copy(others, std::back_inserter(left));
   if (left.empty()) return "";
-  return LocFormat("qsImportSentRows", left.size(), NamesOf(left)) +
+  return LocFormat("qsImportSentRows", left.size(), AllNamesOf(left)) + // one of them may be a namesake
          (others.empty() ? "" : "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others)));
 }
 

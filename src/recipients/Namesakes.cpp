@@ -209,7 +209,7 @@ private:
         return Compared(rows[Before].GetField(column.Fields[Before])) !=
                Compared(rows[Now].GetField(column.Fields[Now]));
       });
-      return !column.IsName && changed * few > static_cast<ptrdiff_t>(stayed.size());
+      return !column.IsName && changed > 1 && changed * few > static_cast<ptrdiff_t>(stayed.size());
     });
   }
 

@@ -84,7 +84,8 @@ void TRenewedPeople::KeepNumbers() {
 void TRenewedPeople::Rename(const std::string &former, const std::string &key, bool isKept) {
   const auto person = people_.find(former);
   if (person == people_.end()) return;
-  people_.emplace(key, person->second);
+  const auto known = person->second;
+  people_.insert_or_assign(key, known);
   if (!isKept) people_.erase(former);
 }
 

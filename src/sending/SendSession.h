@@ -173,8 +173,8 @@ private:
   std::string plannedMessage_;        // its digest when the send began to wait
   TSmtpSetup plannedSender_;
   std::vector<std::string> plannedWithout_; // what only other computers have
-  std::string routingId_;            // of a session of the routing platform
-  std::optional<int> reachedBefore_; // people, when the campaign was never sent before
+  std::string routingId_;                   // of a session of the routing platform
+  std::optional<int> reachedBefore_;        // people, when the campaign was never sent before
   TJobHandle job_, login_, search_, hearing_;
   TDateTime nextHearing_;
 };

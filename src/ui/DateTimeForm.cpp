@@ -112,8 +112,9 @@ QDateTime TDateTimeForm::Chosen() const {
 void TDateTimeForm::ShowChosen() {
   const QDateTime when = Chosen();
   const bool isSkipped = !when.isValid() && ReadTime(time_->currentText()).isValid(); // clocks are put forward then
-  chosen_->setText(QString::fromStdString(when.isValid() ? DateAndTimeInWords(DateTimeOf(when))
-                                                         : Loc(isSkipped ? "qsDateTimeSkipped" : "qsDateTimeUnreadable")));
+  chosen_->setText(QString::fromStdString(when.isValid()
+                                              ? DateAndTimeInWords(DateTimeOf(when))
+                                              : Loc(isSkipped ? "qsDateTimeSkipped" : "qsDateTimeUnreadable")));
   Button(Modal::Ok)->setEnabled(when.isValid());
 }
 

@@ -63,12 +63,15 @@ TEST(UploadSites, KeepWhatIsTypedInItsForm) {
 }
 
 TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
-  const std::tuple<const char *, std::string, const char *> cases[] = {
-      {"a b é.png", Gif, "a b é.png"},         {"shell.php", Gif, "shell_php.gif"},
-      {"shell.php.png", Gif, "shell_php.png"}, {"shell.php", "<?php", "shell_php"},
-      {"../../x.gif", Gif, "______x.gif"},     {".htaccess", "x", "_htaccess"},
-      {"look.css", "a{}", "look.css"},         {"image", Gif, "image.gif"},
-      {"a\r\nDELE b.gif", Gif, "aDELE b.gif"}};
+  const std::tuple<const char *, std::string, const char *> cases[] = {{"Schöne Grüße.png", Gif, "schone_gru__e.png"},
+                                                                       {"shell.php", Gif, "shell_php.gif"},
+                                                                       {"shell.php.png", Gif, "shell_php.png"},
+                                                                       {"shell.php", "<?php", "shell_php"},
+                                                                       {"../../x.gif", Gif, "______x.gif"},
+                                                                       {".htaccess", "x", "_htaccess"},
+                                                                       {"look.css", "a{}", "look.css"},
+                                                                       {"image", Gif, "image.gif"},
+                                                                       {"a\r\nDELE b.gif", Gif, "adele_b.gif"}};
   for (const auto &[name, content, safe] : cases) EXPECT_EQ(SafeRemoteName(name, content), safe);
   for (const auto &[name, content, may] :
        {std::tuple("a.png", Gif, true),
@@ -154,7 +157,7 @@ TEST_F(Publishing, PicturesMoveToTheSiteAndAFailedOneStays) {
   std::vector<std::string> embedded(content.EmbedList().begin(), content.EmbedList().end());
   EXPECT_THAT(embedded, UnorderedElementsAre(large, missing, people, "file:///etc/hostname"));
   for (const auto &[address, file] : shown) {
-    EXPECT_THAT(address, HasSubstr("/a%20b_"));
+    EXPECT_THAT(address, HasSubstr("/a_b_"));
     EXPECT_THAT(content.GetSource(), HasSubstr(picture(address)));
     EXPECT_TRUE(TObjectCache(session.Campaign.Folder).Has(address));
   }

@@ -276,10 +276,10 @@ void Editor::Step(const char *command, TSources &from, TSources &to) {
     if (isDone.toBool() || std::exchange(isLeaving_, true)) return;
     GetSource([this, &from, &to, document](const std::string &html) {
       // The page goes, with all that could be done again there: its last state comes back behind its first one.
-      Ask("(() => { while (editor.commands.Redo()); })()", [this, &from, &to, document, html](const QVariant &) {
+      Ask("editor.leave()", [this, &from, &to, document, html](const QVariant &) {
         GetSource([this, &from, &to, document, html](const std::string &last) {
           isLeaving_ = false;
-          if (document != document_ || from.empty()) return;
+          if (document != document_ || from.empty()) return Ask("editor.stay()", [](const QVariant &) {});
           if (last != html) to.push_back(last);
           to.push_back(html);
           ShowSource(std::move(from.back()));

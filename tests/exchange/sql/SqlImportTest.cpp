@@ -708,6 +708,22 @@ TEST_F(SqlImport, WhoMarriesStaysHerself) {
                                            "c4@x.example|K|1|", "other@x.example|||", "c6@x.example|K|1|"));
 }
 
+/// The next refreshes know them.
+TEST_F(SqlImport, WhoHasRegisteredAnewIsWhatTheDatabaseSays) {
+  server->Run("CREATE TABLE shop.anew (id INT PRIMARY KEY, first_name VARCHAR(40), last_name VARCHAR(40), email "
+              "VARCHAR(40), town VARCHAR(40))");
+  for (int i = 1; i <= 8; ++i)
+    server->Run("INSERT INTO shop.anew VALUES (" + std::to_string(i) + ",'" + "ABCDEFGH"[i - 1] + "nna','Berg" +
+                "abcdefgh"[i - 1] + "','p" + std::to_string(i) + "@x.example','Ulm" + "abcdefgh"[i - 1] + "')");
+  TDataList &list = Import("SELECT * FROM anew", 8);
+  for (const TRow row : list.Rows()) session.Campaign.Reached.SetState(row, SentState::Sent);
+  server->Run("UPDATE shop.anew SET id = id + 200, email = CONCAT('new', id, '@home.example') WHERE id > 6");
+  EXPECT_THAT(RenewedPeople(), testing::IsSupersetOf({"new207@home.example||1|", "new208@home.example||1|"}));
+  server->Run("DELETE FROM shop.anew WHERE id = 207");
+  server->Run("UPDATE shop.anew SET email = 'third@home.example' WHERE id = 208");
+  EXPECT_THAT(RenewedPeople(), AllOf(testing::SizeIs(7), testing::Contains("third@home.example||1|")));
+}
+
 /// He had got nothing.
 TEST_F(SqlImport, WhoseMistypedAddressIsCorrectedMayGetTheMessage) {
   server->Run("CREATE TABLE shop.typos (id INT PRIMARY KEY, email VARCHAR(40), name VARCHAR(40))");

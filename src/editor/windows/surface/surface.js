@@ -935,9 +935,23 @@
     if (event.ctrlKey && key === 'k') event.preventDefault(); // for links; the engine would delete the rest of the line
     if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
     event.preventDefault();
+    if (editor.isLeaving) return;
     const undoes = key === 'z' && !event.shiftKey;
     if (!(undoes ? editor.undo() : editor.redo())) tell('return', undoes); // to the page before this one
   });
+
+  // What the page has is being kept: a step that comes now would be lost with it.
+  editor.isLeaving = false;
+  editor.leave = () => {
+    while (editor.redo());
+    editor.isLeaving = true;
+  };
+  editor.stay = () => editor.isLeaving = false;
+  document.addEventListener('beforeinput', event => {
+    if (!editor.isLeaving) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }, true);
 
   document.documentElement.append(editor.overlay);
   document.designMode = 'on';
