@@ -153,6 +153,17 @@ TDeletedKeys DeletedFor(const std::string &campaignFolder) {
   return people;
 }
 
+/// An agency's copy still has the lists of the customer whose campaign it was.
+static std::vector<std::string> ListsOfSender(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+  const std::string company = CompanyOf(SenderOf(campaignFolder));
+  std::vector<std::string> paths = ListsOf(campaignFolder, blacklistsFolder);
+  const std::set<std::string> others = ListsOfOtherCompanies(blacklistsFolder, company);
+  std::erase_if(paths, [&](const std::string &path) {
+    return !IsUsualList(FileNameOf(path)) && others.contains(LowerText(FileNameOf(path)));
+  });
+  return paths;
+}
+
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
   const std::string sender = SenderOf(campaignFolder);
   std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
@@ -166,15 +177,15 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
     std::erase_if(people, [&](const std::string &address) { return hidden.contains(address); });
     if (people.empty()) return WithOwnBlockedElsewhere("", own);
   }
-  const auto lists =
-      Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
+  const std::vector<std::string> paths = ListsOfSender(campaignFolder, blacklistsFolder);
+  const auto lists = Read(blacklistsFolder, WithBlockedElsewhere(paths, campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
   // Who has perhaps said no is asked about here, and has said nothing to others.
   std::set<std::string> open;
   for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
     if (IsByMail(person.Claim)) open.insert(LowerText(person.Who));
   if (!open.empty()) {
-    const TRowlistsAnswer sure = ReadRowlists(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
+    const TRowlistsAnswer sure = ReadRowlists(blacklistsFolder, paths);
     std::erase_if(people, [&](const std::string &address) {
       return open.contains(LowerText(address)) && sure.Lists && !SaysNo(*sure.Lists, address);
     });
@@ -182,7 +193,7 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   std::set<std::string> deleted;
   for (const auto &[key, known] : DeletedFor(campaignFolder)) deleted.insert(key);
   if (isOfSender && !deleted.empty())
-    for (std::string &address : BlockedAddresses(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder)))
+    for (std::string &address : BlockedAddresses(blacklistsFolder, paths))
       if (deleted.contains(lowercaseStringToMd5(address))) people.push_back(std::move(address));
   return WithOwnBlockedElsewhere(WithSender(BlockedElsewhereText(people), sender), own);
 }

@@ -133,9 +133,10 @@ bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
   try {
     Apply(project, file, *results);
   } catch (const ETovarelle &error) {
-    w_.Ask.Ask({.text = LocFormat("qsImportError", error.what()),
-                .caption = Loc("qsImportErrorTitle"),
-                .picture = Picture::Error});
+    if (!dynamic_cast<const EAbort *>(&error)) // else the person has given up, or was told of the list
+      w_.Ask.Ask({.text = LocFormat("qsImportError", error.what()),
+                  .caption = Loc("qsImportErrorTitle"),
+                  .picture = Picture::Error});
     w_.Campaign.SetDirty(false);
     w_.Campaigns.LoadCampaign(folder); // as it was
     return false;
@@ -243,7 +244,7 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file,
     campaign.History = TSendHistory::FromText(project.History).value_or(TSendHistory());
   if (people) {
     people->ComesWithMessage = true;
-    w_.Recipients.ReplaceWith(std::move(*people));
+    if (w_.Recipients.ReplaceWith(std::move(*people)) < 0) throw EAbort();
   }
   campaign.Open(campaign.Copy(), true); // every page shows another message now
 }

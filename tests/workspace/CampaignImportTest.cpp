@@ -87,6 +87,24 @@ TEST_F(CampaignImport, AProjectKnowsWhoHasItsMessage) {
   EXPECT_TRUE(IsSent(people.Get(0))) << testing::PrintToString(ask.Asked);
 }
 
+TEST_F(CampaignImport, WhoGivesUpAtItsListKeepsTheMessage) {
+  const std::string file = disk / "old/Spring.mlg";
+  WriteFile(file,
+            MadeStore({{"Version", Number(4), true}, {"Text", "Hello", true}, {"Dest", "C:\\old\\list.txt", true}}));
+  WriteFile(disk / "old/list.txt", "Email\na@x.example\n");
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
+  Campaign().Content.SetText("Winter");
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\na@x.example\n"), 1);
+  Campaign().Reached.RazSent(Campaign().Recipients, true);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerFile(file);
+  ask.AnswerChoice(1);          // the open one
+  ask.Answer(Modal::Yes);       // the list
+  ask.Answer({.closed = true}); // who has the message
+  EXPECT_FALSE(TCampaignImport(*workspace).ImportTovarelleMLG()) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(Campaign().Content.GetText(), "Winter") << testing::PrintToString(ask.Asked);
+}
+
 TEST_F(CampaignImport, AProjectForTheOpenCampaignTakesItsResultsOnlyWhenThePersonSaysSo) {
   const std::string file = disk / "old/Spring.mlg", results = Folder("Sent") + CampaignFile::TrackingResults;
   WriteFile(file, MadeStore({{"Version", Number(4), true}, {"Text", "New", true}, {"Speed", Number(5), true}}));

@@ -78,11 +78,16 @@ TSmtpSetup FitOwnServer(TSmtpSetup setup) {
 }
 
 int TakePort(std::string &server) {
+  if (const size_t scheme = server.find("://"); scheme != std::string::npos) { // as a provider's page shows it
+    server.erase(0, scheme + 3);
+    server.resize(std::min(server.find('/'), server.size()));
+  }
   const size_t colon = server.find(':');
   if (colon == std::string::npos || colon != server.rfind(':')) return 0;
   const int64_t port = converttoint(std::string_view(server).substr(colon + 1));
-  server.resize(colon);
-  return port > 0 && port < 65536 ? static_cast<int>(port) : 0;
+  const bool isPort = port > 0 && port < 65536;
+  if (isPort || colon + 1 == server.size()) server.resize(colon); // else the name stays as it was typed
+  return isPort ? static_cast<int>(port) : 0;
 }
 
 TSPAM::TSPAM(const TSmtpSetup &setup, std::string logFile)

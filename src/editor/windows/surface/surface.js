@@ -715,12 +715,13 @@
       if (isOwn) fragment.content.querySelectorAll('table').forEach(narrowing);
       if (!isOwn) keepLines(fragment.content);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
-      const before = new Set(document.querySelectorAll('td,span,font,a')), paper = getComputedStyle(document.body).backgroundColor;
+      const inline = 'span,font,a,b,strong,i,em,u,s,sub,sup,code,small,big';
+      const before = new Set(document.querySelectorAll('td,' + inline)), paper = getComputedStyle(document.body).backgroundColor;
       const hasPaper = [...fragment.content.querySelectorAll('[style]')].some(e => e.style.backgroundColor === paper);
       editor.step(() => {
         keepReadable(() => into(fragment.innerHTML, true, isOwn)); // which brings its own looks
         // The engine gives the first and the last line the colour of the page, which lies behind a letter of another one.
-        if (!hasPaper) for (const e of document.querySelectorAll('span[style],font[style],a[style]')) before.has(e) || withoutSection(e, paper);
+        if (!hasPaper) for (const e of document.querySelectorAll(inline)) before.has(e) || !e.style.length || withoutSection(e, paper);
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
       });
     },
