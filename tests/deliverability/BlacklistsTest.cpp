@@ -920,6 +920,7 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Email sent", "no", "yes", ""},
                                     {"Remarques", "Ne veut plus de mails", "Client depuis 2019", "ann"},
                                     {"Notes", "12 candles", "STOP", "ben"},
+                                    {"Bemerkung", "Kein Newsletter!", "Newsletter gern", "ann"},
                                     {"Newsletter-Sperre", "Ja", "Nein", "ann"},
                                     {"Pas de newsletter", "oui", "non", "ann"},
                                     {"Do not send newsletter", "no", "yes", "ben"},
