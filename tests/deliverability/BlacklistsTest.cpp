@@ -713,6 +713,7 @@ TEST_F(Blacklists, WhoseMessageCameBackGetsItAtTheCorrectedAddress) {
   Bounce("ann@x.example\t¤POP¤K7\t\t20260803");
   Bounce("cleo@x.example\t" + std::string(ListSource::Manual) + "\t\t20260804"); // it came back to his own mail program
   session.Flags.SetAppFlag(AppFlag::Sending, true); // the list is refreshed when a send begins
+  ask.Answer(Modal::No);                            // Bob's mail arrived, as a person knows
   refresh("1\tanna@x.example\r\n2\tbobby@x.example\r\n3\tcleopatra@x.example\r\n");
   const int email = recipients.List().GetFieldByContent(ContentKind::Email);
   std::vector<std::string> toBeSent;
