@@ -196,5 +196,6 @@ void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
   const bool replaces = DirectoryExists(target);
   if (replaces) RefuseWhileUsed(target + "/");
   replaces ? Exchange(from, target) : MovePath(from, target);
+  if (replaces) ShareTree(target, true);
   SyncFolder(FolderOf(target));
 }

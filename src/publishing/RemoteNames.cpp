@@ -1,7 +1,9 @@
 #include "publishing/RemoteNames.h"
 #include "base/Paths.h"
+#include "base/Utf8.h"
 #include "message/PictureFormats.h"
 #include "shared/Charsets.h"
+
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -26,7 +28,14 @@ bool MayLieOnSite(std::string_view name, std::string_view content) {
 
 std::string SafeRemoteName(std::string_view name, std::string_view content) {
   // Some servers write other letters in a way of their own, and then nobody finds the file.
-  std::string safe = FoldText(GetFileName(TrimCtrlChars(name))), extension = ExtensionOf(safe);
+  std::string safe;
+  const std::string whole = GetFileName(TrimCtrlChars(name));
+  for (const char *at = whole.data(), *end = at + whole.size(); at < end;) {
+    const char *const from = at;
+    const bool isPlain = NextCharacter(at, end) < 0x80;
+    safe += isPlain ? std::string(from, at) : FoldText({from, at});
+  }
+  std::string extension = ExtensionOf(safe);
   std::ranges::replace_if(
       safe,
       [](char c) {

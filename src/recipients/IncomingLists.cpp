@@ -506,15 +506,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
 }
 
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo) {
-  std::vector<TNamesake> corrected;
-  if (const std::string text = Renew(tables, mayGo, &corrected); !text.empty()) TellImport(text, Picture::Information);
-  TImportedList answers;
-  AskWhetherAgain(corrected, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}, answers);
-  if (answers.Again.empty()) return;
-  std::vector<std::string> former; // nobody has got it there
-  for (const TNamesake &person : corrected) former.push_back(person.Former);
-  campaign_.Reached.Free(List(), former);
-  emit DestFileChanged();
+  if (const std::string text = Renew(tables, mayGo, true); !text.empty()) TellImport(text, Picture::Information);
 }
 
 /// Who has the message from an address that was corrected since.
@@ -526,7 +518,8 @@ static std::vector<TNamesake> ReachedMistyped(const TDataList &before, const std
     const bool isAddress = former.find('@') != former.npos;
     const std::string key = isAddress ? KeyOfAddress(former, before) : former;
     const auto known = isAddress ? addresses.end() : addresses.find(key);
-    if (reached.HasReceived(key) && (isAddress || known != addresses.end()))
+    if (reached.HasReceived(key) && !reached.Has(KeyOfAddress(address, before)) &&
+        (isAddress || known != addresses.end()))
       people.push_back({key, isAddress ? former : std::string(known->second), address});
   }
   return TakeMistyped(people);
@@ -550,8 +543,7 @@ static std::string WithFormerKeys(const std::string &renewed, const TDataList &l
   return people.Text();
 }
 
-std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo,
-                                  std::vector<TNamesake> *corrected) {
+std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo, bool isPersonHere) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
@@ -563,6 +555,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   TUnnamedPeople gone;
   std::vector<std::string> others; // addresses
   std::set<std::string> again;
+  std::vector<TNamesake> corrected;
   std::string known = campaign_.Renewed;
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
@@ -570,9 +563,9 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     reached.Restore(renewed);
     others = ReachedAsOthers(renewed, old, reached);
     for (std::string &address : RenamedWithMessage(old, renewed, moved)) again.insert(std::move(address));
-    for (const TNamesake &person : ReachedMistyped(old, moved, reached))
-      if (corrected) corrected->push_back(person);
-      else again.insert(person.Address);
+    corrected = ReachedMistyped(old, moved, reached);
+    for (const TNamesake &person : corrected)
+      if (!isPersonHere) again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::vector<TMovedPerson> alike;
     if (reached.Count() > 0 && renewed.GetFieldByContent(ContentKind::LastName) >= 0) // a town isn't taken for a name
@@ -587,6 +580,14 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     reached.Restore(renewed);
   });
   if (mayGo && !mayGo(gone)) throw EAbort();
+  if (TImportedList answers; isPersonHere) {
+    if (!AskWhetherAgain(corrected, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}, answers))
+      throw EAbort();                // the next refresh asks again
+    std::vector<std::string> former; // nobody has got it there
+    if (!answers.Again.empty())
+      for (const TNamesake &person : corrected) former.push_back(person.Former);
+    reached.Free(renewed, former);
+  }
   campaign_.Renewed = std::move(known);
   campaign_.Reached = std::move(reached);
   if (!HasSameLines(old, renewed)) static_cast<TCustomDataList &>(List()) = renewed;

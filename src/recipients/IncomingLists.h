@@ -67,10 +67,8 @@ signals:
 protected:
   /// Rows that were pasted may be of people who have the campaign at another address. False when the person doesn't say.
   bool SettleAdded(const TDataList &before, const std::vector<TRow> &added);
-  /// Refresh without a word: who gets nothing because of it, for people; empty without any. `corrected` gets those of them who have
-  /// the message from a mistyped address alone, so that a person can say what becomes of them.
-  std::string Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {},
-                    std::vector<TNamesake> *corrected = nullptr);
+  /// Who gets nothing because of it, for people; empty without any. With nobody there it asks nothing.
+  std::string Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {}, bool isPersonHere = false);
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
 

@@ -94,16 +94,6 @@ struct TTreeCopy {
   }
 };
 
-/// What was made in a private folder on the way is shared where it arrives.
-void ShareTree(const std::string &path, bool isFolder) {
-  struct stat info;
-  if (stat(path.c_str(), &info) != 0 || (!isFolder && !(info.st_mode & S_IRGRP))) return; // a private file stays so
-  ShareWithFolder(path);
-  if (isFolder)
-    for (const TFolderEntry &entry : ReadFolder(path + "/"))
-      if (entry.type == DT_DIR || entry.type == DT_REG) ShareTree(path + "/" + entry.name, entry.IsFolder());
-}
-
 std::string WithoutEndSlash(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }
 
 void CopyFolder(const std::string &sourceFolder, const std::string &destination, bool moves) {
@@ -124,6 +114,15 @@ void CopyFolder(const std::string &sourceFolder, const std::string &destination,
 }
 
 } // namespace
+
+void ShareTree(const std::string &path, bool isFolder) {
+  struct stat info;
+  if (stat(path.c_str(), &info) != 0 || (!isFolder && !(info.st_mode & S_IRGRP))) return; // a private file stays so
+  ShareWithFolder(path);
+  if (isFolder)
+    for (const TFolderEntry &entry : ReadFolder(path + "/"))
+      if (entry.type == DT_DIR || entry.type == DT_REG) ShareTree(path + "/" + entry.name, entry.IsFolder());
+}
 
 void DelTree(const std::string &folder) {
   const std::string path = MakeFilename(AddEndSlash(folder), "/");

@@ -63,7 +63,7 @@ TEST(UploadSites, KeepWhatIsTypedInItsForm) {
 }
 
 TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
-  const std::tuple<const char *, std::string, const char *> cases[] = {{"Schöne Grüße.png", Gif, "schone_gru__e.png"},
+  const std::tuple<const char *, std::string, const char *> cases[] = {{"Schöne Grüße.png", Gif, "Schone_Gru__e.png"},
                                                                        {"shell.php", Gif, "shell_php.gif"},
                                                                        {"shell.php.png", Gif, "shell_php.png"},
                                                                        {"shell.php", "<?php", "shell_php"},
@@ -71,7 +71,7 @@ TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
                                                                        {".htaccess", "x", "_htaccess"},
                                                                        {"look.css", "a{}", "look.css"},
                                                                        {"image", Gif, "image.gif"},
-                                                                       {"a\r\nDELE b.gif", Gif, "adele_b.gif"}};
+                                                                       {"a\r\nDELE b.gif", Gif, "aDELE_b.gif"}};
   for (const auto &[name, content, safe] : cases) EXPECT_EQ(SafeRemoteName(name, content), safe);
   for (const auto &[name, content, may] :
        {std::tuple("a.png", Gif, true),

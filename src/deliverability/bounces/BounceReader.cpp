@@ -266,7 +266,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.WriterName = DecodeMixed(msg->FromBox.Name.View());
     result.To = AddressOfField(msg->ToBlock);
     result.Words = OwnWords(*msg);
-    if (result.Words.empty()) result.LastWords = LastWords(*msg);
+    result.LastWords = LastWords(*msg);
     result.Forwarded = ForwardedWords(*msg);
     result.IsAnswer = IsAnswerOfPerson(*msg);
     result.IsByMachine = IsByMachine(*msg);

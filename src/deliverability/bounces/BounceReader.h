@@ -38,7 +38,7 @@ struct TReturnedMailResult {
   std::string Writer, WriterName; // his address, and how his mail program calls him
   std::string To;                 // the address that he wrote to
   std::string Words;              // his own ones, see OwnWords
-  std::string LastWords;          // when there are none, see there
+  std::string LastWords;          // see there
   TForwardedWords Forwarded;
   bool IsAnswer = false;
   bool IsByMachine = false; // he is on holiday, say

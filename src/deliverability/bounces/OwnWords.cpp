@@ -25,8 +25,18 @@ std::string WithMarkedQuotes(std::string_view html) {
   return depth > 0 ? marked + ">" : marked.append(html.substr(done));
 }
 
+/// Some write above a picture and below it.
+std::string OtherTexts(const TParsedMsg &msg) {
+  std::string text;
+  for (TBlockPart *part : msg.Mime.Parts)
+    if (part != msg.Mime.TextPart && EqualNoCase(part->MimeType.View(), "text/plain") &&
+        !BeginsNoCase(part->Disposition.View(), "attachment"))
+      text.append("\r\n").append(part->DecodeContent().View());
+  return text;
+}
+
 std::string ShownText(const TParsedMsg &msg) {
-  if (msg.Mime.TextPart && !TrimView(msg.PlainText).empty()) return msg.PlainText;
+  if (msg.Mime.TextPart && !TrimView(msg.PlainText).empty()) return std::string(msg.PlainText) + OtherTexts(msg);
   std::string html = WithMarkedQuotes(msg.HtmlText);
   const auto page = std::make_unique<THtmlContext>(ReturnedMail);
   LsHtmlparse(TBlock(html), *page, nullptr);
@@ -65,7 +75,7 @@ public:
       } else if (const size_t quote = BehindIntroduction(i); quote > i) {
         if (!HasMark(quote)) break; // all that follows is the answered mail
         i = quote - 1;
-      } else if (line.starts_with("--") || line.starts_with("__")) {
+      } else if ((line.starts_with("--") && !line.starts_with("-->")) || line.starts_with("__")) {
         if (words.empty()) rule = line;
         else isSignature = line != rule;
       } else if (!isSignature) {
@@ -96,11 +106,14 @@ public:
   }
 
   std::string Last(size_t letters) const {
-    size_t first = lines_.size();
-    for (size_t size = 0; first > 0 && size + lines_[first - 1].size() <= letters; size += lines_[--first].size()) {
-    }
-    std::vector<std::string> last(lines_.begin() + static_cast<std::ptrdiff_t>(first), lines_.end());
-    std::erase(last, "");
+    std::vector<std::string> last;
+    size_t size = 0;
+    for (size_t i = lines_.size(); i-- > 0 && size + lines_[i].size() <= letters;)
+      if (!lines_[i].empty() && !HasMark(i)) {
+        size += lines_[i].size();
+        last.push_back(lines_[i]);
+      }
+    std::ranges::reverse(last);
     return Text(last);
   }
 

@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr std::string_view QuoteMark = "... "; // before words that may be of the answered mail
+
 // All patterns are matched with small letters.
 
 const std::string
@@ -26,6 +28,7 @@ const std::string
               "this (message|e-?mail) was automatically generated.*|"
               "(get|télécharge[rz]|obtener) outlook .*|outlook für .*)";
 
+const TRegExpr Greeting("^" + greeting + "[,:!.]?$");
 /// A line beside what he wants.
 const TRegExpr Aside("^(" + greeting + "[,:!.]?|(" + thanks + "|" + closing + ")[ ,!.]*|" + program + ")$");
 
@@ -130,7 +133,8 @@ const TRegExpr NoMoreWords[] = {
              "(m'|nous |l'|le |la )(enlever|effacer|ôter|retirer|supprimer|rayer)|"
              "(retir|supprim|enlev|effac|ray|radi)[a-zé]*[- ](moi|nous|mon|ma|mes|le|la|lui|cette) |pas recevoir|décéd|"
              "(m'|nous )oppose|rgpd|prospection|retir[^.]* consentement|(supprim|effac)[^.]* mes [^.]*données"),
-    TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
+    TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no "
+             "(quiero|quiere|quieren|deseo|desea|desean)|dejar de) recibir|"
              "no (me |nos |les? )?(vuelv[a-zé]* a )?(env(í|i)|mand|escrib|remit)[a-záéíó]+|más "
              "publicidad|(dejad|dejen?|dejara(i)?s|parad|paren|basta)[ .!]|no "
              "quiero más|"
@@ -226,13 +230,31 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
 
 std::string WordsToJudge(const TReturnedMailResult &mail) {
   constexpr size_t most = 400, mostOfSentence = 200;
-  const std::string subject = SubjectOf(mail);
-  std::string words = FirstCharacters(Replace(mail.Words, "\n", " "), most);
-  for (const std::string &sentence : SentencesOf(mail.Words.substr(std::min(most, mail.Words.size()))))
-    if (words.size() <= most + mostOfSentence && IsAnyOf(sentence + " ", NoMoreWords))
-      words += " " + FirstCharacters(Trim(sentence), mostOfSentence) + " ...";
-  if (words.empty()) words = mail.LastWords.empty() ? subject : "... " + Replace(mail.LastWords, "\n", " ");
-  else if (IsAnyOf(subject + " ", NoMoreWords)) words += " (" + subject + ")";
+  const std::string subject = SubjectOf(mail), text = Replace(mail.Words, "\n", " "); // mail programs break lines
+  std::string words = FirstCharacters(text, most);
+  if (text.size() > most) {
+    const size_t shown = words.size(), behind = shown - std::string_view(" ...").size();
+    std::string before; // the line above may begin the sentence
+    for (const std::string &sentence : SentencesOf(mail.Words.substr(behind))) {
+      const bool isNo = IsAnyOf(sentence + " ", NoMoreWords);
+      const std::string whole = isNo ? Trim(sentence) : Trim(before) + " " + Trim(sentence);
+      if (words.size() <= most + mostOfSentence && (isNo || (!before.empty() && IsAnyOf(whole + " ", NoMoreWords))))
+        words += " " + FirstCharacters(whole, mostOfSentence) + " ...";
+      before = isNo ? "" : sentence;
+    }
+    if (const size_t last = text.find(' ', std::max(behind, text.size() - std::min(text.size(), mostOfSentence)));
+        words.size() == shown && last != text.npos)
+      words += text.substr(last); // nobody knows all words for it, and people say it at the end
+  }
+  const bool isOwnSubject = !subject.empty() && subject.find(':') == subject.npos;
+  const std::vector<std::string> lines = StringToList(mail.Words, '\n');
+  const bool isGreeting = std::ranges::all_of(lines, [](const std::string &line) {
+    return IsAnyOf(line, {&Greeting, 1});
+  });
+  if ((mail.Words.empty() || isGreeting) && !mail.LastWords.empty()) // he says it below what he answers, perhaps
+    words = std::string(QuoteMark) + Replace(mail.LastWords, "\n", " ");
+  if (words.empty()) words = subject;
+  else if (isOwnSubject || IsAnyOf(subject + " ", NoMoreWords)) words += " (" + subject + ")";
   for (char &sign : words)
     if (static_cast<unsigned char>(sign) < ' ') sign = ' ';
   return words;
@@ -247,6 +269,7 @@ bool SoundsLikeNo(const std::string &words) {
 }
 
 bool RefusesMessages(const std::string &words) {
+  if (words.starts_with(QuoteMark)) return false; // perhaps of the newsletter itself
   return std::ranges::any_of(SentencesOf(words.substr(0, words.find('('))), [](const std::string &sentence) {
     return IsAnyOf(Trim(sentence), Refusals) ||
            (IsAnyOf(Trim(sentence), Wishes) && IsAnyOf(sentence, {&OfMessages, 1}));

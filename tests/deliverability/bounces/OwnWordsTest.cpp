@@ -70,6 +70,15 @@ TEST(OwnWords, StandBelowRulesToo) {
             "Hash: SHA256\nNo more.");
 }
 
+TEST(OwnWords, GoOnBelowAPicture) {
+  EXPECT_EQ(ReadReturnedMail("From: emil@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\nMIME-Version: "
+                             "1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: "
+                             "text/plain\r\n\r\nThis one:\r\n--b\r\nContent-Type: image/png\r\nContent-Disposition: "
+                             "inline\r\n\r\nx\r\n--b\r\nContent-Type: text/plain\r\n\r\nNo more.\r\n--b--\r\n")
+                .Words,
+            "This one:\nNo more.");
+}
+
 TEST(OwnWords, BelowAMailThatNothingSetsApartAreItsLast) {
   const TReturnedMailResult mail =
       ReadReturnedMail("From: emil@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\n\r\nFrom: Shop "

@@ -108,6 +108,16 @@ TEST(Wishes, AreShownWithWhatAPersonWroteFirst) {
   EXPECT_EQ(WordsToJudge(Answer("", "Unsubscribe")), "Unsubscribe");
 }
 
+TEST(Wishes, AreShownWhereverAMailSaysThem) {
+  std::string friendly;
+  while (friendly.size() < 450) friendly += "We still like your candles very much.\n";
+  EXPECT_THAT(WordsToJudge(Answer(friendly + "But please send me no more\nmails at all")),
+              testing::HasSubstr("no more mails at all"));
+  EXPECT_THAT(WordsToJudge(Answer(friendly + "Enough of that, Emil")), testing::HasSubstr("Enough of that, Emil"));
+  EXPECT_THAT(WordsToJudge(Answer("Kind regards", "Nothing else from now on")),
+              testing::HasSubstr("(Nothing else from now on)"));
+}
+
 TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
   for (const char *words :
        {"Please remove me from your mailing list. I get too many of them.",

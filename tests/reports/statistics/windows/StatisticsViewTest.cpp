@@ -145,6 +145,10 @@ TEST_F(StatisticsView, MailThatCameBackCountsWhereverItWasCollected) {
 
 TEST_F(StatisticsView, AnOpenCampaignWithoutResultsSaysSo) {
   DeleteFile(workspace.Campaign.Folder + CampaignFile::TrackingResults);
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = ""; });
+  view->Entered();
+  EXPECT_THAT(Told(), HasSubstr("hasn't been sent with tracking"));
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "K1"; });
   view->Entered();
   EXPECT_THAT(Told(), HasSubstr("no results yet"));
   EXPECT_FALSE(Find(*view, "BtnGlobal")->isEnabled());
