@@ -468,11 +468,13 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
 /// The folder that the campaign gets; empty when the person gives up.
 std::string TCampaignArchives::AskTarget(const std::string &archive) const {
   const std::string name = NameOfArchived(archive);
-  const std::string there = FindWhateverCase(w_.Folders.Campaigns + name);
+  std::string there = FindWhateverCase(w_.Folders.Campaigns + name);
   if (!DirectoryExists(there)) {
     const TActQuestion question{
         .text = LocFormat("qsConfirmUnarchive", name), .caption = Loc("qsUnArchiveTitle"), .acts = {"qsRestore"}};
-    return AskAct(w_.Ask, question) ? there + "/" : "";
+    if (!AskAct(w_.Ask, question)) return "";
+    there = FindWhateverCase(there);
+    if (!DirectoryExists(there)) return there + "/"; // else a colleague has put it back meanwhile
   }
   const std::optional<int> choice =
       w_.Ask.AskChoice({.text = LocFormat("qsConfirmUnarchiveExisting", LastFolder(there + "/")),
@@ -579,6 +581,14 @@ void TCampaignArchives::CopyOnChangeArchiveFolder(const std::string &oldFolder) 
   const std::vector<std::string> archives =
       DirectoryExists(oldFolder) && oldFolder != newFolder ? GetFiles(oldFolder, "*.tvz") : std::vector<std::string>();
   if (archives.empty()) return w_.Settings.Erase(moveKey, moveName);
+  const bool goesOn = w_.Settings.ReadString(moveKey, moveName) == oldFolder;
+  if (!goesOn && oldFolder != TFolders::Defaults().Archives &&
+      !AskAct(w_.Ask, {.text = LocFormat("qsArchivesOfOthers", oldFolder, static_cast<int>(archives.size())),
+                       .caption = Loc("qsArchiveTitle"),
+                       .acts = {"qsArchivesMove"},
+                       .leave = "qsArchivesStay",
+                       .enterLeaves = true}))
+    return;
   w_.Settings.Write(moveKey, moveName, oldFolder);
   size_t left = archives.size();
   std::string problem;

@@ -484,6 +484,13 @@ TEST_F(Archives, MoveWhereTheOptionsSay) {
   EXPECT_EQ(FilesBelow(old), (TFiles{{"b.tvz", "b"}, {"note.txt", ""}}));
   EXPECT_THAT(ask.Asked.back(), HasSubstr(old));
   TCampaignArchives(*workspace).FinishMove(); // asks nothing
+
+  workspace->Folders.Archives = disk / "mine/"; // the other one is a folder of several people
+  ForcePath(disk / "mine/");
+  ask.Answer(Modal::No);
+  TCampaignArchives(*workspace).CopyOnChangeArchiveFolder(disk / "new/");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Colleagues"));
+  EXPECT_THAT(FilesBelow(disk / "mine/"), testing::IsEmpty());
 }
 
 TEST_F(Archives, ANewCampaignForMarkedPeople) {
