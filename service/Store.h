@@ -49,9 +49,9 @@ struct TPreparedResults {
 
 class TStore {
 public:
-  /// Makes the folder. Throws ETovarelle when another service works in it.
   /// A service has its data there.
   static bool IsIn(const std::string &folder);
+  /// Makes the folder. Throws ETovarelle when another service works in it.
   explicit TStore(const std::string &folder);
   ~TStore();
 

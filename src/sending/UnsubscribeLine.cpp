@@ -106,14 +106,11 @@ bool MayUnsubscribe(const TLinkPlace &place) {
 
 /// They do what they say from now on.
 void LetLinksUnsubscribe(TMessageContent &content) {
-  std::string html = content.GetSource(), text = content.GetText();
+  std::string html = content.GetSource();
   const std::vector<TLinkPlace> places = LinkPlaces(html);
-  for (size_t i = 0; i < places.size(); ++i) {
-    if (!MayUnsubscribe(places[i])) continue;
-    html = WithAddressAt(html, i, UnsubscribePlaceholder, content.CorrectHtmlLinksSep);
-    text = Replace(text, places[i].Address, UnsubscribePlaceholder);
-  }
-  content.SetBoth(html, text);
+  for (size_t i = 0; i < places.size(); ++i)
+    if (MayUnsubscribe(places[i])) html = WithAddressAt(html, i, UnsubscribePlaceholder, content.CorrectHtmlLinksSep);
+  content.SetSource(html); // a text version of its own gets the line: other links there may have the same address
 }
 
 /// Warns of them; empty without any.

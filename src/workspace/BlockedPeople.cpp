@@ -154,7 +154,8 @@ TDeletedKeys DeletedFor(const std::string &campaignFolder) {
 }
 
 /// An agency's copy still has the lists of the customer whose campaign it was.
-static std::vector<std::string> ListsOfSender(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+static std::vector<std::string> WithoutForeignLists(const std::string &campaignFolder,
+                                                    const std::string &blacklistsFolder) {
   const std::string company = CompanyOf(SenderOf(campaignFolder));
   std::vector<std::string> paths = ListsOf(campaignFolder, blacklistsFolder);
   const std::set<std::string> others = ListsOfOtherCompanies(blacklistsFolder, company);
@@ -177,7 +178,7 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
     std::erase_if(people, [&](const std::string &address) { return hidden.contains(address); });
     if (people.empty()) return WithOwnBlockedElsewhere("", own);
   }
-  const std::vector<std::string> paths = ListsOfSender(campaignFolder, blacklistsFolder);
+  const std::vector<std::string> paths = WithoutForeignLists(campaignFolder, blacklistsFolder);
   const auto lists = Read(blacklistsFolder, WithBlockedElsewhere(paths, campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
   // Who has perhaps said no is asked about here, and has said nothing to others.

@@ -71,12 +71,14 @@ TEST(OwnWords, StandBelowRulesToo) {
 }
 
 TEST(OwnWords, GoOnBelowAPicture) {
-  EXPECT_EQ(ReadReturnedMail("From: emil@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\nMIME-Version: "
-                             "1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: "
-                             "text/plain\r\n\r\nThis one:\r\n--b\r\nContent-Type: image/png\r\nContent-Disposition: "
-                             "inline\r\n\r\nx\r\n--b\r\nContent-Type: text/plain\r\n\r\nNo more.\r\n--b--\r\n")
-                .Words,
-            "This one:\nNo more.");
+  EXPECT_EQ(
+      ReadReturnedMail(
+          "From: emil@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\nMIME-Version: "
+          "1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: "
+          "text/plain\r\n\r\nThis one:\r\n--b\r\nContent-Type: image/png\r\nContent-Disposition: "
+          "inline\r\n\r\nx\r\n--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\nNo more für José.\r\n--b--\r\n")
+          .Words,
+      "This one:\nNo more für José.");
 }
 
 TEST(OwnWords, BelowAMailThatNothingSetsApartAreItsLast) {

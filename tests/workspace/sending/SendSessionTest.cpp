@@ -1234,6 +1234,20 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
 }
 
+/// The shop's link has the same address.
+TEST_F(SendSession, ALinkThatOnlySaysThatItUnsubscribesDoesSoFromNowOn) {
+  Track(campaign(), 1, false);
+  const std::string shop = "<a href=\"https://shop.example\">Shop</a>";
+  campaign().Content.SetBoth(shop + "<a href=\"https://shop.example\">Unsubscribe</a>",
+                             "Shop: https://shop.example\r\nOffer: https://shop.example/offer");
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  EXPECT_EQ(campaign().Content.GetSource(), shop + "<a href=\"http://YourUnsubscribeLink\">Unsubscribe</a>");
+  EXPECT_THAT(campaign().Content.GetText(),
+              testing::StartsWith("Shop: https://shop.example\r\nOffer: https://shop.example/offer"));
+  EXPECT_THAT(campaign().Content.GetText(), HasSubstr("http://YourUnsubscribeLink"));
+}
+
 /// It may be the offer of somebody who has sent the campaign: whoever clicks it would get nothing more.
 TEST_F(SendSession, ALinkThatSomebodyElseChoseUnsubscribesNobodyUnasked) {
   Track(campaign(), 0, false);

@@ -262,8 +262,9 @@ void TStatisticsView::Entered() {
     made_.clear();
     built_.clear();
     const TCampaign &campaign = workspace_.Campaign;
-    const bool mayCome = campaign.Content.TrackingActive && campaign.Preferences.StartSendCmp.empty();
-    const std::string why = mayCome ? "" : WhyNoResults(workspace_);
+    const bool isFollowed = campaign.Content.TrackingActive, wasSent = !campaign.Preferences.StartSendCmp.empty();
+    std::string why = isFollowed && !wasSent ? "" : WhyNoResults(workspace_);
+    if (why.empty() && !isFollowed) why = Loc("qsNoResultsNotTracked"); // a test before the send was, perhaps
     Tell(why.empty() ? Loc("qsReportNoResults") : why, false);
   } else if (ParamsChanged()) {
     return Build();

@@ -151,6 +151,9 @@ TEST_F(StatisticsView, AnOpenCampaignWithoutResultsSaysSo) {
   workspace.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "K1"; });
   view->Entered();
   EXPECT_THAT(Told(), HasSubstr("no results yet"));
+  workspace.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+  view->Entered();
+  EXPECT_THAT(Told(), HasSubstr("isn't tracked")) << "only a test was";
   EXPECT_FALSE(Find(*view, "BtnGlobal")->isEnabled());
 }
 
