@@ -937,6 +937,7 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Abgemeldet", "", "x", "ben"},
                                     {"Désinscrit", "non", "oui", "ben"},
                                     {"Unsubscribed", "told us by phone", "", "ann"},
+                                    {"Unsubscribed", "", "told us to stop", "ben"},
                                     {"Baja", "Sí", "No", "ann"},
                                     {"Unsubscribed at", "2026-05-03 10:22", "", "ann"},
                                     {"Abgemeldet am", "", "03.05.2026", "ben"},

@@ -108,9 +108,9 @@ Answer AnswerOf(std::string_view field) {
 
 /// "Unsubscribed at" tells when, and "by phone" how.
 bool Refuses(Column meaning, Answer answer) {
-  if (answer == Answer::Unsubscribed || (meaning == Column::Refusal && answer == Answer::Other)) return true;
+  if (answer == Answer::Unsubscribed) return true;
   return (meaning == Column::Consent && (answer == Answer::No || answer == Answer::Withdrawn)) ||
-         (meaning == Column::Refusal && (answer == Answer::Yes || answer == Answer::Date));
+         (meaning == Column::Refusal && answer != Answer::None && answer != Answer::No);
 }
 
 /// A word says no whatever stands in the other rows, but "0" may count the newsletters that somebody has read.
