@@ -3,6 +3,7 @@
 #include "data/RowsWhere.h"
 #include "recipients/SameValues.h"
 #include "shared/Emails.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <array>
 #include <functional>

@@ -38,6 +38,7 @@
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/OwnFiles.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/WorkFolder.h"
 #include "workspace/BlockedPeople.h"
