@@ -707,19 +707,22 @@ std::string TBlacklists::SettleBeforeSend(std::vector<TAlikePerson> &alike) {
   return "";
 }
 
-TRowRefusals TBlacklists::NewRowRefusals(const TRowlists &lists) {
-  const TDataList list = session_.Campaign.Recipients;
+TRowRefusals TBlacklists::NewRowRefusals(const TDataList &list, const TRowlists &lists) {
   TRowRefusals refusals;
   ReadLists(static_cast<int64_t>(list.TextBytes()),
             [&] { refusals = FindRowRefusals(list, lists, Pool.Folder(), SoundsLikeNo); });
-  std::erase_if(refusals, [this](const TRowRefusal &refusal) { return writtenToNow_.contains(refusal); });
+  std::erase_if(refusals, [this](const TRowRefusal &refusal) { // a column may have another name by now
+    auto known = writtenToNow_.lower_bound({refusal.Address});
+    while (known != writtenToNow_.end() && known->Address == refusal.Address && known->Value != refusal.Value) ++known;
+    return known != writtenToNow_.end() && known->Address == refusal.Address;
+  });
   return refusals;
 }
 
 /// Asks about people whose own row says that they want no newsletter. True when they are blocked now, as if they had unsubscribed;
 /// throws EAbort when the person doesn't say.
 bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
-  const TRowRefusals refusals = NewRowRefusals(lists);
+  const TRowRefusals refusals = NewRowRefusals(session_.Campaign.Recipients, lists);
   if (refusals.empty()) return false;
   std::vector<std::string> names, people;
   TEntrySet known;

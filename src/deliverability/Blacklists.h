@@ -128,9 +128,8 @@ public:
   /// The paths of those that the campaign minds and that come from databases.
   std::vector<std::string> RenewedInUse() const;
   TRowlistsAnswer CreateRowlists(bool forSend) override;
-  /// Whose own row in the list of recipients says that they want no newsletter, without those whom the person writes to all the
-  /// same.
-  TRowRefusals NewRowRefusals(const TRowlists &lists);
+  /// Whose own row in such a list says that they want no newsletter, without those whom the person writes to all the same.
+  TRowRefusals NewRowRefusals(const TDataList &list, const TRowlists &lists);
   /// Whoever says no to one of the people who share campaigns gets nothing from the others: looks whether there are others,
   /// and uses the lists of them all. False while the person leaves it open.
   bool ShareWithColleagues();

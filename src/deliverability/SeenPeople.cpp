@@ -128,6 +128,18 @@ struct TPeopleHere {
   bool HasOther(const TSeenAddress &seen) const {
     return Addresses.contains(seen.Address) && !std::ranges::binary_search(People, seen);
   }
+  /// Of those who have said no, by address: whose number stands here. Without it whoever is called so and lives there may have
+  /// been registered anew.
+  template <class TSaidNo>
+  std::unordered_set<uint64_t> NumberedAmong(const TSaidNo &saidNo, const TSeenAddresses &seen) const {
+    std::unordered_set<uint64_t> numbered;
+    if (saidNo.empty()) return numbered;
+    for (const TSeenAddress &person : People)
+      if (KindOfSeen(person.Person) == SeenBy::Number)
+        for (const TSeenAddress &known : seen.Of(person.Person))
+          if (saidNo.contains(known.Address)) numbered.insert(known.Address);
+    return numbered;
+  }
   static uint64_t Both(const TSeenAddress &person) { return std::rotl(person.Person, 1) ^ person.Address; }
   uint64_t AnyNumberOf(const TSeenAddress &person) const {
     const auto found = Numbered.find(Both(person));
@@ -158,9 +170,10 @@ static void AddAlike(const TDataList &list, const std::unordered_multimap<uint64
 
 TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &asked, TSeenAddresses &seen) {
   std::unordered_map<uint64_t, std::string_view> saidNo, otherOf; // by address
-  std::unordered_multimap<uint64_t, TSeenAddress> alike;
+  std::unordered_multimap<uint64_t, TSeenAddress> alike, renumbered;
   for (const std::string &who : asked) saidNo.emplace(SeenAddress(who), who);
   const TPeopleHere here(list);
+  const std::unordered_set<uint64_t> numbered = here.NumberedAmong(saidNo, seen);
   std::vector<TSeenAddress> added;
   for (auto first = here.People.begin(); first != here.People.end();) {
     const auto end = std::ranges::upper_bound(first, here.People.end(), first->Person, {}, &TSeenAddress::Person);
@@ -178,11 +191,15 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
         continue;
       const uint64_t number = kind == SeenBy::Number ? 0 : here.AnyNumberOf(person); // another one, if both have any
       for (const TSeenAddress &other : known) {
-        if (other.Address == person.Address || other.Address & TSeenAddresses::Beside ||
-            (number && seen.Has({number, other.Address})) || here.HasOther(other))
+        if (other.Address == person.Address || other.Address & TSeenAddresses::Beside || here.HasOther(other)) continue;
+        const auto no = saidNo.find(other.Address);
+        if (number && seen.Has({number, other.Address})) {
+          if (no != saidNo.end() && !numbered.contains(other.Address))
+            renumbered.emplace(person.Address, TSeenAddress{person.Person, other.Address});
           continue;
+        }
         alike.emplace(person.Address, TSeenAddress{person.Person, other.Address});
-        if (const auto no = saidNo.find(other.Address); no != saidNo.end()) otherOf.emplace(person.Address, no->second);
+        if (no != saidNo.end()) otherOf.emplace(person.Address, no->second);
       }
     }
     first = end;
@@ -197,5 +214,10 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
       if (const auto other = otherOf.find(SeenAddress(row.GetField(email))); other != otherOf.end())
         met.Others.emplace(other->second, TrimView(row.GetField(email)));
   if (!alike.empty()) AddAlike(list, alike, met.Alike);
+  if (!renumbered.empty()) {
+    std::vector<TAlikePerson> people;
+    AddAlike(list, renumbered, people);
+    for (const TAlikePerson &person : people) met.Others.emplace(saidNo.at(person.Other), person.Address);
+  }
   return met;
 }

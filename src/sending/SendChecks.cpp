@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FolderState.h"
+#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "message/HtmlCharacters.h"
@@ -559,7 +560,7 @@ bool TSendChecks::CheckRows() {
   return JudgeRows(result);
 }
 
-TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order) {
+TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order, std::vector<TDataList> rowsOfDatabase) {
   TCampaign &campaign = session_.Campaign;
   order_ = order;
   if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
@@ -581,13 +582,17 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order) {
         row.SetFlag(RowFlag::ToDelete, true);
         leftOut.Unusable.emplace_back(row.GetField(email));
       }
-  if (order_.Lists) // a database has told it since a person was asked
-    if (const std::set<std::string> refusing = rooms_.WhoRefusesInList(*order_.Lists); !refusing.empty())
-      for (const TRow row : order_.People.Rows())
-        if (const std::string address(TrimView(row.GetField(email))); refusing.contains(address)) {
-          row.SetFlag(RowFlag::ToDelete, true);
-          leftOut.Refusing.push_back(address);
-        }
+  if (order_.Lists) { // a database has told it since a person was asked
+    TEntrySet refusing;
+    for (rowsOfDatabase.push_back(campaign.Recipients); const TDataList &list : rowsOfDatabase)
+      for (const std::string &address : rooms_.WhoRefusesIn(list, *order_.Lists)) refusing.Add(address);
+    for (const TRow row : order_.People.Rows())
+      if (const std::string_view address = TrimView(row.GetField(email));
+          refusing.Count() > 0 && refusing.Has(address) && !IsSent(row) && !row.GetFlag(RowFlag::ToDelete)) {
+        row.SetFlag(RowFlag::ToDelete, true);
+        leftOut.Refusing.emplace_back(address);
+      }
+  }
   order_.People.Rows().PackToDelete();
 
   TRecipientWalk walk(order_.People, order_.Tests, false, order_.Lists);

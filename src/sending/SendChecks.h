@@ -36,7 +36,7 @@ public:
     std::vector<std::string> Gone;     // blocked or deleted since
     std::vector<std::string> Refusing; // a column of the list says since then that they want no newsletter
   };
-  TLeftOut TakePeople(TSendOrder &order);
+  TLeftOut TakePeople(TSendOrder &order, std::vector<TDataList> rowsOfDatabase);
   /// The send doesn't begin: perhaps the people whom they have deleted from the list shall come back.
   void OfferToPutBack();
   /// It has begun.

@@ -97,9 +97,9 @@ public:
   virtual std::string StoreSending(bool hasReachedPeople) { return (void)hasReachedPeople, ""; }
   /// Reads the files of the blacklists, bounces and complaints again, on any thread.
   virtual std::function<TRowlistsAnswer()> ListReader() { return {}; }
-  /// Whose own row in the list says that they want no newsletter, without those whom the person writes to all the same.
-  virtual std::set<std::string> WhoRefusesInList(const TRowlists &lists) {
-    return (void)lists, std::set<std::string>();
+  /// Whose own row in such a list says that they want no newsletter, without those whom the person writes to all the same.
+  virtual std::vector<std::string> WhoRefusesIn(const TDataList &list, const TRowlists &lists) {
+    return (void)list, (void)lists, std::vector<std::string>();
   }
   /// Renews the blacklists that come from databases, on any thread.
   virtual std::function<void()> RenewalOfLists() { return {}; }
@@ -116,6 +116,7 @@ public:
     struct TTaken {
       std::vector<std::string> Waiting = {}; // who is new and has to wait for a person
       std::string LeftOut = {};              // who gets nothing, in words for people
+      std::vector<TDataList> Rows = {};      // what a database says of them that the list couldn't take over
     };
     /// On the interface thread, when there are any. Throws ETovarelle.
     std::function<TTaken()> TakePeople = {};

@@ -392,10 +392,12 @@ void TSendSession::AskForLatest() {
 }
 
 /// Whoever gives no answer at night holds up nothing; the history tells of it.
-void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
+std::vector<TDataList> TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
   std::vector<std::string> failures = latest.Failures;
+  std::vector<TDataList> rowsOfDatabase;
   try {
-    const auto [waiting, leftOut] = latest.TakePeople ? latest.TakePeople() : TSendRooms::TLatest::TTaken();
+    auto [waiting, leftOut, rows] = latest.TakePeople ? latest.TakePeople() : TSendRooms::TLatest::TTaken();
+    rowsOfDatabase = std::move(rows);
     if (!waiting.empty())
       report_.HistoryWrite(LocFormat("qsPlannedMustWait", static_cast<int>(waiting.size())), waiting);
     if (!leftOut.empty()) failures.push_back(leftOut);
@@ -403,6 +405,7 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
     failures.push_back(LocFormat("qsPlannedNotRefreshed", error.what()));
   }
   for (const std::string &line : failures) History(Replace(Replace(line, "\r\n", " "), "|", " "));
+  return rowsOfDatabase;
 }
 
 /// It stays planned until somebody answers, or the service has told who said no, and the computers that it awaits. False when
@@ -457,8 +460,7 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
   // The machine may have slept again while the server was looked for.
   if (!MayLeaveLate(LongAfter + ServerPatience.count())) return EndRun(Loc("qsSendScheduledAborted"));
   if (!order_.IsTest()) {
-    TakeLatest(latest);
-    const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_);
+    const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_, TakeLatest(latest));
     for (const auto &[text, people] :
          {std::pair("qsPlannedLeftOut", &leftOut.Unusable), std::pair("qsListedResult", &leftOut.Gone),
           std::pair("qsPlannedRefusing", &leftOut.Refusing)})

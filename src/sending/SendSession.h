@@ -118,7 +118,7 @@ private:
   void AskForLatest();
   void LeaveAsPlanned(TSendRooms::TLatest latest);
   bool MayLeaveUnheard(TSendRooms::TLatest &latest);
-  void TakeLatest(const TSendRooms::TLatest &latest);
+  std::vector<TDataList> TakeLatest(const TSendRooms::TLatest &latest);
   bool MayLeaveChanged();
   void TryLogin();
   static constexpr int64_t LongAfter = 300; // seconds; a machine that slept has missed the time

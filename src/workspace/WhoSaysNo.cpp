@@ -177,7 +177,8 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
           LocFormat(fetched->Addresses.empty() ? "qsPlannedNotRefreshed" : "qsPlannedOtherColumns", fetched->Error));
     if (!fetched->Tables.empty() || !fetched->Addresses.empty())
       latest.TakePeople = [&recipients, fetched]() -> TSendRooms::TLatest::TTaken {
-        if (fetched->Tables.empty()) return {.Waiting = recipients.DropUnnamed(fetched->Addresses)};
+        if (fetched->Tables.empty())
+          return {.Waiting = recipients.DropUnnamed(fetched->Addresses), .Rows = fetched->People};
         return {.LeftOut = recipients.RefreshAndSave(fetched->Tables)};
       };
     return latest;

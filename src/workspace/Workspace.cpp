@@ -92,9 +92,9 @@ struct TWorkspace::TRooms {
       return w_.Blacklists.CreateRowlists(forSend);
     }
 
-    std::set<std::string> WhoRefusesInList(const TRowlists &lists) override {
-      std::set<std::string> people;
-      for (const TRowRefusal &refusal : w_.Blacklists.NewRowRefusals(lists)) people.insert(refusal.Address);
+    std::vector<std::string> WhoRefusesIn(const TDataList &list, const TRowlists &lists) override {
+      std::vector<std::string> people;
+      for (const TRowRefusal &refusal : w_.Blacklists.NewRowRefusals(list, lists)) people.push_back(refusal.Address);
       return people;
     }
 

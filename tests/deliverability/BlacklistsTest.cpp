@@ -508,6 +508,25 @@ TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   }
 }
 
+/// His former row is gone, and nothing but his name and his town tells that it is he.
+TEST_F(Blacklists, WhoHasSaidNoAndIsRegisteredAnewIsAskedAbout) {
+  const std::string header = "id\tnombre\tapellidos\tcorreo\tciudad\n", other = "8\tPía\tSanz\tpia@x.example\tLugo\n",
+                    former = "51\tTomás\tOlmedo Cid\ttomas@old.example\tLugo\n",
+                    anew = "70\tTomás\tOlmedo Cid\ttomas@new.example\tLugo\n";
+  Open();
+  recipients.ImportText(header + former + other);
+  lists.CreateRowlists(true);
+  AddToBlacklist(folder + ListName::DefaultEmails, {"tomas@old.example"});
+  for (const bool isThere : {true, false}) {
+    Open("Next");
+    recipients.ImportText(header + (isThere ? former : "") + anew + other);
+    ask.Asked.clear();
+    ask.Answer(Modal::No);
+    lists.CreateRowlists(true);
+    EXPECT_EQ(ask.Asked.size(), isThere ? 0U : 1U) << "two who stand there side by side are two";
+  }
+}
+
 /// The shop's list has the new address, and he answers from the one that got the newsletter.
 TEST_F(Blacklists, WhoAnswersFromHisFormerAddressIsAskedAbout) {
   Open();

@@ -265,7 +265,9 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.Writer = msg->FromBox.Address.Str();
     result.WriterName = DecodeMixed(msg->FromBox.Name.View());
     result.To = AddressOfField(msg->ToBlock);
-    result.Words = OwnWords(*msg);
+    TOwnWords own = OwnWords(*msg);
+    result.Words = std::move(own.Words);
+    result.Beside = std::move(own.Beside);
     result.LastWords = LastWords(*msg);
     result.Forwarded = ForwardedWords(*msg);
     result.IsAnswer = IsAnswerOfPerson(*msg);

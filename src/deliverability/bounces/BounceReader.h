@@ -37,7 +37,7 @@ struct TReturnedMailResult {
   // Of a mail that somebody wrote himself, or his mail program for him:
   std::string Writer, WriterName; // his address, and how his mail program calls him
   std::string To;                 // the address that he wrote to
-  std::string Words;              // his own ones, see OwnWords
+  std::string Words, Beside;      // his own ones, see OwnWords
   std::string LastWords;          // see there
   TForwardedWords Forwarded;
   bool IsAnswer = false;

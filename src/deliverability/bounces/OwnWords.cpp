@@ -60,8 +60,8 @@ public:
     for (const std::string &line : StringToList(Replace(text, "\u00a0", " "), '\n')) lines_.push_back(Trim(line));
   }
 
-  std::string OwnWords() const {
-    std::vector<std::string> words;
+  TOwnWords OwnWords() const {
+    std::vector<std::string> words, beside;
     std::string rule; // above the first words: those of a mail gateway, say, which warns of mails from outside
     bool isSignature = false, wasQuoted = false;
     for (size_t i = Next(0); i < lines_.size(); i = Next(i + 1)) {
@@ -73,7 +73,10 @@ public:
       } else if (i > 0 && HasMark(i - 1)) {
         words.push_back("> " + line);
       } else if (const size_t quote = BehindIntroduction(i); quote > i) {
-        if (!HasMark(quote)) break; // all that follows is the answered mail
+        if (!HasMark(quote)) { // all that follows is the answered mail, most likely
+          AddUnlikeQuote(quote, BehindSentence(i) == quote, beside);
+          break;
+        }
         i = quote - 1;
       } else if ((line.starts_with("--") && !line.starts_with("-->")) || line.starts_with("__")) {
         if (words.empty()) rule = line;
@@ -81,9 +84,9 @@ public:
       } else if (!isSignature) {
         // A rule stands above the quote, in HTML behind the last word.
         if (std::string said = TrimRightChars(line, "-_ "); !said.empty()) words.push_back(std::move(said));
-      }
+      } else beside.push_back(line);
     }
-    return Text(words);
+    return {Text(words), Text(beside)};
   }
 
   /// The mail below the first header that nothing marks as quoted.
@@ -99,7 +102,7 @@ public:
       }
       std::string rest;
       for (size_t at = behind; at < lines_.size(); ++at) rest += lines_[at] + "\n";
-      forwarded.Words = TReply(rest).OwnWords();
+      forwarded.Words = TReply(rest).OwnWords().Words;
       return forwarded;
     }
     return {};
@@ -122,6 +125,17 @@ private:
     std::string text;
     for (const std::string &line : lines) text.append(text.empty() ? "" : "\n").append(line);
     return text;
+  }
+  /// "As I wrote to you on 5 May:" introduces his own words, and some write below the last link of what they answer.
+  void AddUnlikeQuote(size_t first, bool hasSentence, std::vector<std::string> &lines) const {
+    const size_t few = hasSentence ? 3 : 0;
+    const auto hasLink = [](const std::string &line) { return line.find("://") != line.npos; };
+    size_t behind = lines_.size();
+    while (behind > first && !hasLink(lines_[behind - 1])) --behind;
+    const size_t begin = std::min(first + few, lines_.size());
+    for (size_t i = first; i < lines_.size(); ++i)
+      if ((i < begin || (behind > first && i >= behind)) && !lines_[i].empty() && !hasLink(lines_[i]))
+        lines.push_back(lines_[i]);
   }
   bool HasMark(size_t i) const { return i < lines_.size() && lines_[i].starts_with('>'); }
   /// The next line with something on it.
@@ -185,7 +199,7 @@ private:
 
 static TReply ReplyOf(const TParsedMsg &msg) { return TReply(DecodeText(ShownText(msg), WindowsCodePage)); }
 
-std::string OwnWords(const TParsedMsg &msg) { return ReplyOf(msg).OwnWords(); }
+TOwnWords OwnWords(const TParsedMsg &msg) { return ReplyOf(msg).OwnWords(); }
 
 TForwardedWords ForwardedWords(const TParsedMsg &msg) { return ReplyOf(msg).Forwarded(); }
 

@@ -4,10 +4,16 @@
 #include "engine/scoring/message/ParsedMsg.h"
 #include <string>
 
-/// Lines in UTF-8, none of them empty. His signature is among them where nothing sets it apart. A line right below a quoted one
-/// begins with ">": it may be his answer, or the end of a line that his mail program has broken.
+/// Lines in UTF-8, none of them empty.
+struct TOwnWords {
+  std::string
+      Words; // his signature is among them where nothing sets it apart. A line right below a quoted one begins with ">":
+             // it may be his answer, or the end of a line that his mail program has broken
+  std::string
+      Beside; // in his signature, or where the answered mail seems to stand: he may have written it all the same
+};
 /// The message must have been read with the profile ReturnedMail.
-std::string OwnWords(const TParsedMsg &msg);
+TOwnWords OwnWords(const TParsedMsg &msg);
 /// Somebody else's, whose mail he forwards or answers.
 struct TForwardedWords {
   std::string Who, Words; // his address

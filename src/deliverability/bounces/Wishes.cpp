@@ -253,6 +253,10 @@ std::string WordsToJudge(const TReturnedMailResult &mail) {
   });
   if ((mail.Words.empty() || isGreeting) && !mail.LastWords.empty()) // he says it below what he answers, perhaps
     words = std::string(QuoteMark) + Replace(mail.LastWords, "\n", " ");
+  else if (!SoundsLikeNo(mail.Words))
+    for (const std::string &sentence : SentencesOf(mail.Beside))
+      if (words.size() <= most + mostOfSentence && SoundsLikeNo(sentence))
+        words += " " + std::string(QuoteMark) + FirstCharacters(Trim(sentence), mostOfSentence);
   if (words.empty()) words = subject;
   else if (isOwnSubject || IsAnyOf(subject + " ", NoMoreWords)) words += " (" + subject + ")";
   for (char &sign : words)

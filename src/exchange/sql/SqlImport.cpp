@@ -458,7 +458,15 @@ TSqlImports::TFetched FetchAlone(const std::string &applicationData, const std::
         nobody.Told = TextOfOtherColumns(infos, columns);
         return haveOthers = PairAddresses(infos, columns, address);
       });
-  if (!fetched.empty() && haveOthers) return {.Addresses = AddressesIn(fetched, address), .Error = nobody.Told};
+  if (!fetched.empty() && haveOthers) {
+    TSqlImports::TFetched others{.Addresses = AddressesIn(fetched, address), .Error = nobody.Told};
+    for (TFetchedTable &table : fetched) {
+      if (const std::ptrdiff_t column = SourceOf(table.Infos.Mapping, address); column >= 0)
+        table.People.Fields()[static_cast<int>(column)].Content = ContentKind::Email;
+      others.People.push_back(std::move(table.People));
+    }
+    return others;
+  }
   if (!fetched.empty()) return {.Tables = std::move(fetched)};
   return {.Error = nobody.Told.empty() ? LocFormat("qsSQLReadError", tables.front().Table) : nobody.Told};
 }

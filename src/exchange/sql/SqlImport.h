@@ -38,9 +38,11 @@ public:
   bool UpdateRecipients(const std::string &leave = "qsCancel");
   /// The same in two steps for who has nobody to ask: the first runs on any thread and needs nothing of the program.
   struct TFetched {
-    std::vector<TFetchedTable> Tables = {};  // all or none
-    std::vector<std::string> Addresses = {}; // of all tables, when one has other columns and nothing else of it is sure
-    std::string Error = {};                  // empty without a database, too
+    std::vector<TFetchedTable> Tables = {}; // all or none
+    std::vector<std::string> Addresses =
+        {}; // of all tables, when one has other columns and their people can't be taken over
+    std::vector<TDataList> People = {}; // they themselves, then
+    std::string Error = {};             // empty without a database, too
   };
   std::function<TFetched()> FetchOfRecipients() const;
   /// The stored list of any campaign without those whom its databases don't name any more; nothing when they can't be asked.

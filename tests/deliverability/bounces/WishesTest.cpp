@@ -118,6 +118,21 @@ TEST(Wishes, AreShownWhereverAMailSaysThem) {
               testing::HasSubstr("(Nothing else from now on)"));
 }
 
+TEST(Wishes, AreShownWhereASignatureOrTheAnsweredMailWouldStand) {
+  const std::string header =
+      "\r\n\r\nFrom: Shop <news@shop.example>\r\nSent: Monday, August 5, 2026 10:00 AM\r\nTo: Eva\r\n"
+      "Subject: News\r\n\r\nHi Eva, unsubscribe here:\r\nhttps://shop.example/u\r\nShop\r\n";
+  const std::string no = "Bitte keine Mails mehr!";
+  for (const std::string &text :
+       {"Danke. Ich schrieb schon\r\nam 5.12.2026 an info@shop.example:\r\n" + no,
+        "Danke für alles!\r\n-----\r\n" + no + "\r\n-----", "Danke für alles!\r\n-- \r\n" + no,
+        "Danke, meine Antwort steht unten." + header + no})
+    EXPECT_THAT(WordsToJudge(Answer(text)),
+                testing::AllOf(testing::StartsWith("Danke"), testing::HasSubstr("... Bitte keine Mails mehr")))
+        << text;
+  EXPECT_EQ(WordsToJudge(Answer("Danke, 2 Kerzen." + header)), "Danke, 2 Kerzen.");
+}
+
 TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
   for (const char *words :
        {"Please remove me from your mailing list. I get too many of them.",

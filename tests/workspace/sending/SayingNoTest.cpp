@@ -304,17 +304,18 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndWaitsForASilentService) {
 }
 
 TEST_F(SayingNo, WhoHasLeftADatabaseWithOtherColumnsGetsNothingPlanned) {
-  database.Run("CREATE TABLE shop.friends (email VARCHAR(40), name VARCHAR(40))");
-  database.Run("INSERT INTO shop.friends VALUES ('ann@x.example','Ann'),('bob@x.example','Bob')");
+  database.Run("CREATE TABLE shop.friends (email VARCHAR(40), name VARCHAR(40), newsletter VARCHAR(9))");
+  database.Run("INSERT INTO shop.friends VALUES "
+               "('ann@x.example','Ann',''),('bob@x.example','Bob',''),('Zoe@x.example','Zoe','')");
   ASSERT_NO_FATAL_FAILURE(Make(3, false, false, UnsubscribeKind::Own));
   ask.Answer(Modal::Yes);
-  const std::vector<std::string> columns = {"email", "name"};
+  const std::vector<std::string> columns = {"email", "name", "newsletter"};
   ASSERT_EQ(workspace->Recipients.ReplaceWith(
                 *workspace->SqlImports.Import({.Connection = database.Settings(),
                                                .Table = "friends",
                                                .Request = GetRequest(SqlKind::MySql, "friends", columns),
                                                .Refresh = true})),
-            2);
+            3);
   campaign().Content.SetText("Hello {name}");
   std::optional<std::string> status;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
@@ -322,15 +323,17 @@ TEST_F(SayingNo, WhoHasLeftADatabaseWithOtherColumnsGetsNothingPlanned) {
   ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Waiting; }, 14'000))
       << testing::PrintToString(ask.Asked);
   database.Run("DELETE FROM shop.friends WHERE name = 'Ann'");
-  database.Run("INSERT INTO shop.friends VALUES ('new@x.example','New')");
-  database.Run("ALTER TABLE shop.friends CHANGE name nickname VARCHAR(40)");
+  database.Run("INSERT INTO shop.friends VALUES ('new@x.example','New','')");
+  database.Run("UPDATE shop.friends SET newsletter = 'no' WHERE name = 'Zoe'");
+  database.Run("ALTER TABLE shop.friends CHANGE newsletter wants_newsletter VARCHAR(9)");
   ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }, 60'000));
   EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), testing::ElementsAre("bob@x.example"));
   EXPECT_THAT(server.Mails().front().Text, testing::HasSubstr("Hello Bob"));
   const std::string history = campaign().History.ToText();
-  for (const char *person : {"\tann@x.example", "\tnew@x.example"}) EXPECT_THAT(history, testing::HasSubstr(person));
-  EXPECT_EQ(campaign().Preferences.AutoUpdate.front().Mapping.back().Source, "name") << "a person is still asked";
+  for (const char *person : {"\tann@x.example", "\tnew@x.example", "\tZoe@x.example"})
+    EXPECT_THAT(history, testing::HasSubstr(person));
+  EXPECT_EQ(campaign().Preferences.AutoUpdate.front().Mapping.back().Source, "newsletter") << "a person is still asked";
 }
 
 TEST_F(SayingNo, WhoLeavesTheDatabaseWhileThePlatformWaitsGetsNothing) {
