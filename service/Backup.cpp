@@ -193,7 +193,11 @@ bool TakeLater(TDatabase &restored, const std::string &present, const TReached &
   if (!FileExists(present)) return true;
   try {
     restored.Prepare("ATTACH ? AS later").Run(present);
-    const TReached now = TReached::In(restored, "SELECT mark, lastHit FROM later.life");
+    const bool hasGaps = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'gaps'").Run();
+    const TReached now = TReached::In(
+        restored, hasGaps ? "SELECT mark, lastHit - (SELECT ifnull(sum(high - low), 0) FROM later.gaps) FROM "
+                            "later.life"
+                          : "SELECT mark, lastHit FROM later.life");
     const bool isLater = now.Life != before.Life || now.LastHit > before.LastHit;
     TTransaction transaction(restored);
     TStatement life = restored.Prepare("SELECT mark FROM later.life");
@@ -332,7 +336,8 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
-    const TReached before = TReached::In(older, "SELECT mark, lastHit FROM life");
+    const TReached before =
+        TReached::In(older, "SELECT mark, lastHit - (SELECT ifnull(sum(high - low), 0) FROM gaps) FROM life");
     BeginNewLife(older, std::time(nullptr));
     result.KnowsLater = TakeLater(older, data + std::string(database), before);
     result.KnowsKey = TakeKeys(older, data, fresh.Path());

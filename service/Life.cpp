@@ -15,6 +15,7 @@ constexpr const char *rise = R"(
   UPDATE hits SET hit = hit + {0} WHERE hit >= {1};
   UPDATE deliveries SET lastHit = lastHit + {0} WHERE lastHit >= {1};
   UPDATE saidNo SET number = number + {0} WHERE number >= {1};
+  UPDATE gaps SET low = low + {0}, high = high + {0};
   UPDATE life SET lastHit = lastHit + {0}, mark = '{2}';
 )";
 
@@ -38,11 +39,28 @@ TLife LifeOf(TDatabase &database) {
   return now;
 }
 
+void SkipNumbers(TDatabase &database, std::chrono::system_clock::time_point now) {
+  const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(now.time_since_epoch()).count();
+  database
+      .Prepare(
+          "INSERT INTO gaps SELECT low, high FROM (SELECT max(lastHit, ifnull((SELECT max(number) FROM saidNo), 0)) "
+          "AS low, ? AS high FROM life) WHERE high > low")
+      .Run(CountOf(LifeOf(database).Mark) * range + int64_t{milliseconds});
+  database.Execute("UPDATE life SET lastHit = max(lastHit, ifnull((SELECT max(high) FROM gaps), 0))");
+}
+
+bool HasGiven(TDatabase &database, int64_t number) {
+  TStatement known = database.Prepare(
+      "SELECT ?1 <= max(lastHit, ifnull((SELECT max(number) FROM saidNo), 0)) AND NOT EXISTS (SELECT 1 FROM gaps WHERE "
+      "low < ?1 AND ?1 <= high) FROM life");
+  return known.Run(number) && known.Number(0) != 0;
+}
+
 void BeginNewLife(TDatabase &database, int64_t now) {
   const int64_t count = CountOf(LifeOf(database).Mark) + 1;
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
       .Run(MarkOf(count, NewSecretName()), now, count * range);
-  database.Execute("UPDATE sessions SET isHeld = 1, awaitsOthers = 1");
+  database.Execute("DELETE FROM gaps; UPDATE sessions SET isHeld = 1, awaitsOthers = 1");
   database.Prepare("UPDATE listeners SET heard = min(heard, ?)").Run(now); // the clock may have been ahead
   TStatement heard = database.Prepare("SELECT max(heard) FROM listeners");
   heard.Run();

@@ -11,8 +11,12 @@
 // Programs remember the last hit and the last "no" that they have heard by numbers, and ask for those behind them. So numbers
 // never fall back, whatever clock or backup the service has: lives are counted, and each has numbers above those of all before.
 // The mark begins with the count and "-"; that of a first life has neither.
+//
+// A machine may be put back to a snapshot, and nobody tells the service. So each start goes on with numbers that follow the clock,
+// and those between stay free: whoever has heard one of them has heard it from a service that has forgotten it since.
 #pragma once
 #include "shared/Database.h"
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -29,6 +33,10 @@ struct TLife {
   std::map<std::string, std::string> Awaited = {};
 };
 TLife LifeOf(TDatabase &database);
+/// At each start.
+void SkipNumbers(TDatabase &database, std::chrono::system_clock::time_point now);
+/// To a hit or to a "no". Else a later state of this service has given it, which is gone.
+bool HasGiven(TDatabase &database, int64_t number);
 /// After a restore.
 void BeginNewLife(TDatabase &database, int64_t now);
 /// There was another life, with this mark. This one may not know of it: both were restored from one backup, or it began without

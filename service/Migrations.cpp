@@ -130,6 +130,10 @@ constexpr const char *migrations[] = {
     R"(
   ALTER TABLE sessions ADD COLUMN since INTEGER NOT NULL DEFAULT 0;
 )",
+    // 24: numbers that were never given, see Life.h.
+    R"(
+  CREATE TABLE gaps(low INTEGER PRIMARY KEY, high INTEGER NOT NULL);
+)",
 };
 
 } // namespace

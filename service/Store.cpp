@@ -69,6 +69,7 @@ TStore::TStore(const std::string &folder) : folder_(folder) {
   key.Reset();
   database_->Prepare("DELETE FROM fetchedHits WHERE campaign IN (SELECT number FROM campaigns WHERE created < ?)")
       .Run(std::time(nullptr) - reportsCount);
+  SkipNumbers(*database_, std::chrono::system_clock::now());
   LoadCampaigns();
   writer_ = std::jthread([this](const std::stop_token &stop) { WriteBatches(stop); });
 }
@@ -335,10 +336,7 @@ void TStore::RiseAbove(const std::string &other) {
 
 bool TStore::BeginsAnewAfter(int64_t number) {
   const std::lock_guard lock(databaseMutex_);
-  TStatement latest = database_->Prepare("SELECT max(lastHit, ifnull((SELECT max(number) FROM saidNo), 0)) FROM life");
-  latest.Run();
-  const bool isKnown = number <= latest.Number(0);
-  latest.Reset();
+  const bool isKnown = HasGiven(*database_, number);
   if (!isKnown) BeginNewLife(*database_, std::time(nullptr));
   return !isKnown;
 }

@@ -124,6 +124,8 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("clocking", "NBeforeSuspend", p.PauseCount, 1);
   ini.Field("Others", "Flags", p.SetupFlags);
   ini.Field("Others", "SenderGiven", p.IsSenderGiven, false);
+  ini.Field("Others", "SenderAgreed", p.IsSenderAgreed, false);
+  ini.Field("Others", "SentFor", p.SentFor, "");
   ini.Field("Others", "MessageGiven", p.IsMessageGiven, false);
   ini.Field("Others", "SigID", p.SignatureId, TCampaignPreferences::NoId);
   ini.Field("Others", "WCID", p.WebCopyId, TCampaignPreferences::NoId);

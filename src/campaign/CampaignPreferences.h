@@ -42,6 +42,8 @@ struct TCampaignPreferences {
   // Somebody else has entered all that goes with the sender, or written the message, and nothing was sent with it from here.
   bool IsSenderGiven = false, IsMessageGiven = false;
   bool IsMessageOfOthers() const { return IsMessageGiven || IsSenderGiven; }
+  bool IsSenderAgreed = false; // the same for good: the person has said yes to it in this campaign, and in no other
+  std::string SentFor; // companies, with blanks between them: an agency may use a campaign again for another customer
   int NoMoreGreeting = 0; // the greeting column was offered
   std::string LastImportFile;
   std::string PeopleSince; // when the list took the place of another, in milliseconds of UTC

@@ -84,6 +84,16 @@ void BringPictures(TReference &text, const std::string &campaignFolder) {
   for (TContenu &content : text.Contents) content.Text = ChangeShownFiles(content.Text, keep);
 }
 
+void FindPictures(TReferences &references, const std::string &folder) {
+  const auto find = [&](const std::string &path) -> std::optional<std::string> {
+    const std::string here = folder + FileNameOf(path);
+    const bool isOfOther = FolderOf(path).ends_with(CampaignFolder::Included) && !FileExists(path) && FileExists(here);
+    return isOfOther ? std::optional(FileUrl(here)) : std::nullopt;
+  };
+  for (TReference &text : references.Items)
+    for (TContenu &content : text.Contents) content.Text = ChangeShownFiles(content.Text, find);
+}
+
 void MovePictures(TReference &text, const std::string &formerFolder, const std::string &campaignFolder) {
   if (DirectoryExists(formerFolder)) BringPictures(text, campaignFolder); // the new one may have others of these names
   for (TContenu &content : text.Contents)

@@ -59,6 +59,7 @@ void TConditionalContents::LoadReferences() {
   TReferences read;
   const TFileStamp stamp = TFileStamp::Of(file);
   LoadReferenceContentFromFile(read, file);
+  FindPictures(read, PicturesFolder() + CampaignFolder::Included);
   stamp_ = stamp;
   Take(std::move(read));
   TakePictures();
@@ -108,6 +109,7 @@ bool TConditionalContents::ReadOthers() {
   TReferences read;
   if (!stamp || stamp == stamp_) return false;
   const ReadState state = LoadReferenceContentFromFile(read, file);
+  FindPictures(read, PicturesFolder() + CampaignFolder::Included);
   stamp_ = stamp;
   if (state != ReadState::Read || read.Items == stored_.Items) return false;
   Take(std::move(read));

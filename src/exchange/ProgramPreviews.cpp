@@ -1,6 +1,7 @@
 #include "exchange/ProgramPreviews.h"
 #include "base/Files.h"
 #include "exchange/PersonalMessage.h"
+#include "sending/GivenMessage.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
@@ -17,7 +18,8 @@ void Open(const std::string &file, TAsk &ask) {
 
 void TProgramPreviews::InBrowser(const TRow &row, bool html) const {
   const std::string &folder = session_.Folders.ApplicationData();
-  const TPersonalMessage message(session_, row);
+  emit session_.Campaign.FlushEdits();
+  const TPersonalMessage message(session_, TellsWhoReads(session_, row) ? TRow() : row);
   if (!html || !FindDesktopProgram(WebArchiveType))
     return Open(message.SavePage(folder, "preview", html), session_.Ask);
   WriteFile(folder + "preview.mhtml", message.WebArchive());

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "message/DataLines.h"
 #include "message/MsgBuilder.h"
+#include "sending/GivenMessage.h"
 #include "sending/RecipientWalk.h"
 #include "session/Session.h"
 #include "shared/Archive.h"
@@ -19,6 +20,7 @@ TPreviewReader GetPreviewLine(const TSession &session, const TRow &chosen) {
   for (int i = chosen ? list.IndexOf(chosen) : 0; i >= 0 && i < list.GetCount(); ++i) {
     const TRow row = list.Get(i);
     if (!IsEmail(Trim(row.GetField(email)))) continue;
+    if (TellsWhoReads(session, row)) break; // the service fetches its pictures
     std::vector<std::string_view> fields;
     row.GetFields(fields);
     return {{fields.begin(), fields.end()}, i + 1};

@@ -61,27 +61,36 @@ public:
     if (!row) return;
     row.GetFields(fields_);
     index_ = session.Campaign.Recipients.IndexOf(row) + 1;
+    nobody_ = fields_;
+    for (int column = 0; column < static_cast<int>(fields_.size()); ++column)
+      if (std::string_view &value = nobody_[static_cast<size_t>(column)]; column == context_.EmailColumn)
+        value = SampleAddress;
+      else if (column == context_.Md5Column || IsHisAlone(row, column)) value = "";
   }
 
-  /// `isSample`: for somebody who doesn't exist. Many sites unsubscribe whoever's address comes with a request.
-  std::string SubstituteWithSelectedDest(const std::string &address, bool isSample) {
+  /// Many sites unsubscribe whoever's address or number comes with a request: it is somebody's who doesn't exist. Only whole
+  /// addresses are his own, of a page for him alone.
+  std::string SubstituteWithSelectedDest(const std::string &address) {
     if (!isThere_ || address.find('{') == std::string::npos) return address;
-    std::vector<std::string_view> fields = fields_;
-    const auto set = [&fields](int column, std::string_view value) {
-      if (column >= 0 && static_cast<size_t>(column) < fields.size()) fields[static_cast<size_t>(column)] = value;
-    };
-    if (isSample) {
-      set(context_.EmailColumn, SampleAddress);
-      set(context_.Md5Column, "");
-    }
-    const TRecipient recipient{fields, index_};
+    const TRecipient recipient{address.starts_with('{') ? fields_ : nobody_, index_};
     return TTemplate(address, context_, TextForm::Plain).Render(&recipient);
   }
 
 private:
+  /// A number, a code or another address, and not a street or a price that others have, too.
+  static bool IsHisAlone(const TRow &row, int column) {
+    const std::string_view value = row.GetField(column);
+    if (value.find_first_of("0123456789@") == value.npos) return false;
+    constexpr int enough = 10'000;
+    const TCustomDataList &list = row.Table();
+    for (int i = 0; i < std::min(list.GetCount(), enough); ++i)
+      if (const TRow other = list.Get(i); other.Id() != row.Id() && other.GetField(column) == value) return false;
+    return true;
+  }
+
   TMessageSnapshot campaign_;
   TTemplateContext context_;
-  std::vector<std::string_view> fields_;
+  std::vector<std::string_view> fields_, nobody_; // of him, and of somebody like him
   bool isThere_;
   int index_ = -1;
 };
@@ -272,11 +281,10 @@ std::string TMessageLinks::PreviewAddress(size_t index) const {
   const TMessageLink &link = links_[index];
   const TRow row = recipients_.GetCurrent();
   const TTrackingSettings tracking(session_);
-  const TTrackedLink *entry = session_.Campaign.Content.Links.Find(link.Address);
   std::string address;
   if (link.Unsubscribe && tracking.IsTracked() && tracking.Kind() != UnsubscribeKind::Own)
     address = UnsubscribePreviewUrl(session_, row);
-  else address = TChosenRecipient(session_, row).SubstituteWithSelectedDest(link.Address, entry && entry->Unsubscribe);
+  else address = TChosenRecipient(session_, row).SubstituteWithSelectedDest(link.Address);
   const bool isShown = !IsSameLink(address, UnsubscribePlaceholder) && MayShow(address, address);
   return isShown ? address : "";
 }
@@ -298,7 +306,7 @@ bool TMessageLinks::InitCheck() {
     const bool isPlaceholder = IsSameLink(link.Address, UnsubscribePlaceholder);
     const bool isByService = HasServicePage(link) || (isPlaceholder && TTrackingSettings(session_).HasServicePage());
     addresses.push_back(isByService ? UnsubscribePreviewUrl(session_, recipients_.GetCurrent())
-                                    : recipient.SubstituteWithSelectedDest(link.Address, true));
+                                    : recipient.SubstituteWithSelectedDest(link.Address));
     checked_.push_back(link.Address);
     link.Check.clear();
   }

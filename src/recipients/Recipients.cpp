@@ -294,7 +294,7 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
   }
   if (kind != ContentKind::Email) return row.SetField(field, value);
   if (row.IsEmptyField(field)) KeepEntered(value);
-  NoteMoved(std::string(row.GetField(field)), value);
+  NoteMoved(row, std::string(row.GetField(field)), value);
   SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
   emit PersonChanged();
 }
@@ -306,10 +306,12 @@ void TRecipients::KeepEntered(std::string_view address) {
 }
 
 /// Letter by letter, each address comes from the one before.
-void TRecipients::NoteMoved(const std::string &former, const std::string &address) {
-  const auto before = moved_.extract(former);
+void TRecipients::NoteMoved(const TRow &row, const std::string &former, const std::string &address) {
+  // Many rows have an empty cell, or "-".
+  const auto keyOf = [&](const std::string &text) { return IsEmail(text) ? text : std::to_string(row.Id()); };
+  const auto before = moved_.extract(keyOf(former));
   const std::string first = before ? before.mapped() : former;
-  if (IsEmail(first) && !EqualNoCase(first, address)) moved_[address] = first;
+  if (IsEmail(first) && !EqualNoCase(first, address)) moved_[keyOf(address)] = first;
 }
 
 std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
@@ -358,7 +360,7 @@ void TRecipients::AddressesChanged(int former) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   list.BeginUpdate();
   for (const TRow row : list.Rows()) {
-    if (former >= 0) NoteMoved(Trim(row.GetField(former)), Trim(row.GetField(email)));
+    if (former >= 0) NoteMoved(row, Trim(row.GetField(former)), Trim(row.GetField(email)));
     SetAddress(campaign_.Reached, list, row, row.GetField(email), PersonOfRow::Another);
   }
   list.EndUpdate();

@@ -125,7 +125,7 @@ private:
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   void KeepEntered(std::string_view address);
-  void NoteMoved(const std::string &former, const std::string &address);
+  void NoteMoved(const TRow &row, const std::string &former, const std::string &address);
 
   std::map<std::string, std::string, std::less<>> moved_; // former addresses by the present ones
   TRow current_;

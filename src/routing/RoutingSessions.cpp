@@ -441,9 +441,17 @@ void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector
 void TRoutingSessions::WriteHistory(const std::string &id, const std::string &line,
                                     const std::vector<std::string> &details) {
   auto &nodes = session_.Campaign.History.Nodes;
-  const auto named = std::find_if(nodes.begin(), nodes.end(),
-                                  [&](const THistoryNode &node) { return node.Text.find(id) != std::string::npos; });
-  if (named == nodes.end()) return;
+  const auto find = [&] {
+    return std::ranges::find_if(nodes,
+                                [&](const THistoryNode &node) { return node.Text.find(id) != std::string::npos; });
+  };
+  if (find() == nodes.end()) { // the program that sent it has ended before it could write any
+    const TDateTime now = TDateTime::Now();
+    const auto place = static_cast<std::ptrdiff_t>(session_.Campaign.History.EndOfDay(DateInWords(now)));
+    nodes.insert(nodes.begin() + place, {{2, LocFormat("qsInterruptedSession", InterfaceDateTime(now))},
+                                         {3, LocFormat("qsHistoryRoutingIDSession", id)}});
+  }
+  const auto named = find();
   auto end = named;
   while (end != nodes.end() && end->Depth >= named->Depth) ++end;
   std::vector<THistoryNode> added = {{named->Depth, line}};

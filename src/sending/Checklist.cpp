@@ -240,6 +240,12 @@ static bool ReadsMailboxOf(const std::string &contact, const TSession &session) 
   return false;
 }
 
+/// Where people write who want no more, when the program doesn't read that mailbox; else empty.
+static std::string UnheardContact(const TSession &session) {
+  std::string contact = UnsubscribeContact(session.Campaign, false);
+  return ReadsMailboxOf(contact, session) ? "" : contact;
+}
+
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), added_(FindAdded(session, html)), header_(session.Campaign.Content.HeaderInfos),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
@@ -253,8 +259,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
       isUntracked_(!html || !session.Campaign.Content.TrackingActive ||
                    (!LinksWarning(session.Account).empty() && !IsRightLinksAddress(session))),
-      unheard_(ReadsMailboxOf(UnsubscribeContact(session.Campaign), session) ? ""
-                                                                             : UnsubscribeContact(session.Campaign)),
+      unheard_(UnheardContact(session)),
       falseWaysOut_(html && hasWayOut_ ? FirstOf(WhatUnsubscribesNobody(session.Campaign.Content), 3) : ""),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),

@@ -101,6 +101,31 @@ private:
 
 } // namespace
 
+bool TellsWhoReads(const TSession &session, const TRow &reader) {
+  const TCampaign &campaign = session.Campaign;
+  if (!reader || !campaign.Preferences.IsMessageOfOthers() || !campaign.Content.HasHtml()) return false;
+  try {
+    TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+    message.Attachments.clear();
+    const TMsgBuilder builder(std::move(message), {.Html = true});
+    const auto asked = [&](const std::vector<std::string_view> &fields, int row) {
+      const TRecipient recipient{fields, row};
+      std::set<std::string> addresses;
+      ChangeAddressesOf(builder.BodyText(TextForm::Html, &recipient),
+                        [&](std::string_view address, AddressPlace place) {
+                          if (!IsLink(place)) addresses.emplace(address);
+                          return std::nullopt;
+                        });
+      return addresses;
+    };
+    std::vector<std::string_view> fields;
+    reader.GetFields(fields);
+    return !std::ranges::includes(asked({}, -1), asked(fields, campaign.Recipients.IndexOf(reader) + 1));
+  } catch (const ETovarelle &) { // whoever shows it tells why it can't be built
+    return false;
+  }
+}
+
 TGivenMessage::TGivenMessage(const TSession &session, const std::string &values) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Preferences.IsMessageOfOthers() || !campaign.Content.HasHtml()) return;

@@ -1,6 +1,7 @@
 // A message that came from somebody else is judged by what would leave. Its fields, variables, texts for some and the values of its
 // list may each hold a piece of an address that no part of it shows.
 #pragma once
+#include "data/Row.h"
 #include <string>
 #include <vector>
 
@@ -14,3 +15,6 @@ struct TGivenMessage {
   std::vector<std::string> Told;    // servers that would learn from its pictures who reads it, and when
   std::vector<std::string> Answers; // to whom or where its links lead people who answer, or want no more
 };
+
+/// When the person looks at such a message as one of its readers gets it: its pictures would tell strangers who that is.
+bool TellsWhoReads(const TSession &session, const TRow &reader);

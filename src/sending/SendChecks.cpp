@@ -64,6 +64,26 @@ std::vector<std::string> GoneSince(const TSendOrder &planned, const TSendOrder &
   return gone;
 }
 
+/// Who counted as reached before, and waits now: a colleague has called off another send, say, or answered for them. Nobody has
+/// agreed to write to them with this one.
+std::vector<std::string> LeaveOutFreed(const TDataList &before, TDataList &people) {
+  std::vector<std::string> freed;
+  TEntrySet reached;
+  const int email = people.GetFieldByContent(ContentKind::Email),
+            formerEmail = before.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : before.Rows())
+    if (IsSent(row)) reached.Add(TrimView(row.GetField(formerEmail)));
+  if (reached.Count() == 0) return freed;
+  people.SetFlagOfAll(RowFlag::ToDelete, false);
+  for (const TRow row : people.Rows())
+    if (const std::string_view address = TrimView(row.GetField(email)); !IsSent(row) && reached.Has(address)) {
+      row.SetFlag(RowFlag::ToDelete, true);
+      freed.emplace_back(address);
+    }
+  if (!freed.empty()) people.Rows().PackToDelete();
+  return freed;
+}
+
 } // namespace
 
 void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs, TOnEnd onEnd) {
@@ -575,6 +595,7 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order, std::vector<TDa
   order_.People = campaign.Recipients;
   const int email = order_.People.GetFieldByContent(ContentKind::Email);
   TLeftOut leftOut{.Gone = GoneSince(order, order_, campaign.Reached)};
+  leftOut.Freed = LeaveOutFreed(order.People, order_.People);
   order_.People.SetFlagOfAll(RowFlag::ToDelete, false);
   for (const auto *rows : {&result.HeaderFaults, &result.TooManySeparators, &result.TooLongData})
     for (const TRowId id : *rows)
@@ -656,6 +677,7 @@ bool TSendChecks::CountPeople() {
     TRecipientWalk walk(people, order_.Tests, IsTest(), order_.Lists);
     order_.Numbers.TotalDest = CountDest(walk, most, &qualities, progress, people.GetCount());
   };
+  order_.People = campaign.Recipients;
   constexpr int longList = 50'000; // shorter ones take a moment only
   if (campaign.Recipients.GetCount() < longList) count(nullptr);
   else session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true, [&](TProgress &progress) { count(&progress); });
@@ -699,7 +721,8 @@ bool TSendChecks::SaveCampaign() {
     return Refuse(Loc("qsSendOtherVersion"), SendPlace::Recipients);
   }
   order_.Message = session_.Snapshot(BuildPurpose::Send); // as it is saved: perhaps in another charset by now
-  order_.People = session_.Campaign.Recipients;
+  const TDataList counted = std::exchange(order_.People, session_.Campaign.Recipients);
+  if (!IsTest()) LeaveOutFreed(counted, order_.People);
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
   if (order_.Message.WebCopy) {
     order_.WebCopyFolder = NewWebCopyFolder(session_.Campaign.Preferences.CampaignId);

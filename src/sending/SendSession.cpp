@@ -18,6 +18,7 @@
 #include "session/Senders.h"
 #include "session/SharedFiles.h"
 #include "shared/Acts.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -265,8 +266,14 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) {
     NoteAnswerAddresses(session_);
     TSenders(session_).Note(campaign);
-    campaign.ChangePreferences(
-        [](TCampaignPreferences &settings) { settings.IsSenderGiven = settings.IsMessageGiven = false; });
+    campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.IsSenderAgreed |= settings.IsSenderGiven;
+      const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
+      if (std::vector<std::string> known = ParseTokens(settings.SentFor, " ");
+          std::ranges::find(known, company) == known.end())
+        settings.SentFor += (known.empty() ? "" : " ") + company;
+      settings.IsSenderGiven = settings.IsMessageGiven = false;
+    });
   }
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
@@ -463,7 +470,7 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
     const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_, TakeLatest(latest));
     for (const auto &[text, people] :
          {std::pair("qsPlannedLeftOut", &leftOut.Unusable), std::pair("qsListedResult", &leftOut.Gone),
-          std::pair("qsPlannedRefusing", &leftOut.Refusing)})
+          std::pair("qsPlannedRefusing", &leftOut.Refusing), std::pair("qsPlannedFreed", &leftOut.Freed)})
       if (!people->empty()) report_.HistoryWrite(LocFormat(text, static_cast<int>(people->size())), *people);
     view_.Faults.Filtered += static_cast<int>(leftOut.Gone.size() + leftOut.Refusing.size());
   }

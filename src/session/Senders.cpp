@@ -210,7 +210,11 @@ void TSenders::Note(const TCampaignDocument &campaign) {
   for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
     if (used[part] != TCampaignPreferences::NoId) used.Added.push_back(AddedAs(part, used[part]));
   for (const std::string &file : campaign.Content.Attachments) used.Added.push_back(AddedAs(file));
-  if (const auto known = Find(address)) {
+  const auto known = Find(address);
+  if (campaign.Preferences.IsSenderGiven || campaign.Preferences.IsSenderAgreed) // in that campaign alone
+    for (auto i = static_cast<size_t>(SenderPart::AnswersName); i <= static_cast<size_t>(SenderPart::Tests); ++i)
+      used.Parts[i] = known ? known->Parts[i] : "";
+  if (known) {
     Join(used.Added, known->Added);
     for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
       if (used[part] == TCampaignPreferences::NoId) used[part] = (*known)[part];
@@ -477,10 +481,14 @@ bool IsToSender(const TCampaignDocument &campaign, std::string_view address) {
 }
 
 std::string UnsubscribeContact(const TCampaignDocument &campaign) {
+  return UnsubscribeContact(campaign, campaign.Content.TrackingActive);
+}
+
+std::string UnsubscribeContact(const TCampaignDocument &campaign, bool isTracked) {
   const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin),
                     answers = Trim(campaign.Content.HeaderInfos.ReplyToMail);
   if (!named.empty()) return named;
-  if (!campaign.Content.TrackingActive && IsEmail(answers)) return answers; // it comes by mail, as they do
+  if (!isTracked && IsEmail(answers)) return answers; // it comes by mail, as they do
   for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
     if (IsEmail(Trim(address))) return Trim(address);
   return "";

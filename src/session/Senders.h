@@ -121,5 +121,6 @@ TSmtpSetup MailServerOf(const TCampaignDocument &campaign);
 /// To whom people write whose request the service can't read: to the sender, when nobody else is named, and where answers go when
 /// the message isn't followed.
 std::string UnsubscribeContact(const TCampaignDocument &campaign);
+std::string UnsubscribeContact(const TCampaignDocument &campaign, bool isTracked);
 /// Or to the sender himself, as links say that were made before.
 bool IsToSender(const TCampaignDocument &campaign, std::string_view address);

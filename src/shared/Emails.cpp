@@ -185,7 +185,7 @@ void RemoveBlanks(std::string &address) {
 
 /// "müller" writes himself "mueller", and "muller" is somebody else: these letters are more than an accent.
 bool HasLetterOfItsOwn(std::string_view address) {
-  constexpr std::string_view letters[] = {"ä", "ö", "ü", "å", "ø", "Ä", "Ö", "Ü", "Å", "Ø"};
+  constexpr std::string_view letters[] = {"ä", "ö", "ü", "å", "ø", "ñ", "Ä", "Ö", "Ü", "Å", "Ø", "Ñ"};
   return std::any_of(std::begin(letters), std::end(letters),
                      [&](std::string_view letter) { return address.find(letter) != npos; });
 }

@@ -634,6 +634,20 @@ bool TLookStyle::RepeatsElsewhere(const QWidget &widget, const QKeyEvent &event)
   return false;
 }
 
+static constexpr const char *ChosenBefore = "chosenBefore";
+
+/// Whose open list this is.
+static QComboBox *BoxOfList(const QObject &list) {
+  return list.inherits("QComboBoxPrivateContainer") ? qobject_cast<QComboBox *>(list.parent()) : nullptr;
+}
+
+/// The box follows the arrow keys while its list is open.
+static void TakeBackChoice(const QWidget &list) {
+  const auto box = list.isVisible() ? BoxOfList(list) : nullptr;
+  if (!box || box->isEditable() || !box->property(ChosenBefore).isValid()) return;
+  box->setCurrentIndex(box->property(ChosenBefore).toInt());
+}
+
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
   if (ScrollsWithoutButton(object, event)) return true;
   const bool press = event->type() == QEvent::KeyPress;
@@ -645,7 +659,10 @@ bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
       for (const auto shown : widget.window()->findChildren<QWidget *>()) shown->update();
     }
     if (RepeatsElsewhere(widget, key)) return true;
+    if (press && key.key() == Qt::Key_Escape) TakeBackChoice(*widget.window());
   }
+  if (const auto box = event->type() == QEvent::Show ? BoxOfList(*object) : nullptr)
+    box->setProperty(ChosenBefore, box->currentIndex());
   // By themselves only the space bar presses these buttons. The mouse gives them no focus.
   if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
     const int key = static_cast<QKeyEvent *>(event)->key();

@@ -7,11 +7,13 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/Record.h"
+#include "campaign/SendHistory.h"
 #include "campaign/StoredText.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/CompanyLists.h"
+#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -151,6 +153,30 @@ TDeletedKeys DeletedFor(const std::string &campaignFolder) {
   std::erase_if(people,
                 [&](const auto &person) { return !person.second.empty() && CompanyOf(person.second) != company; });
   return people;
+}
+
+std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string &campaignFolder) {
+  const std::string company = CompanyOf(SenderOf(campaignFolder));
+  const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
+  const std::vector<std::string> customers = ParseTokens(settings.ReadString("Others", "SentFor"), " ");
+  if (std::ranges::all_of(customers, [&](const std::string &customer) { return customer == company; })) return {};
+  TEntrySet people;
+  for (const std::string &address : RecipientsOf(campaignFolder)) people.Add(address);
+  const auto namesOthers = [&](const std::string &text) {
+    return std::ranges::any_of(ParseTokens(text, " \",\t"), [&](const std::string &word) {
+      return word.find('@') != word.npos && !people.Has(word);
+    });
+  };
+  std::map<std::string, std::string> sends;
+  std::string &journal = sends[CampaignFile::Journal], &history = sends[CampaignFile::History];
+  for (const std::string &line :
+       ParseTokens(ReadFileIfExists(campaignFolder + CampaignFile::Journal).value_or(""), "\r\n"))
+    if (!namesOthers(line)) journal += line + "\r\n";
+  if (auto nodes = TSendHistory::FromText(ReadFileIfExists(campaignFolder + CampaignFile::History).value_or(""))) {
+    std::erase_if(nodes->Nodes, [&](const THistoryNode &node) { return namesOthers(node.Text); });
+    history = nodes->ToText();
+  }
+  return sends;
 }
 
 /// An agency's copy still has the lists of the customer whose campaign it was.

@@ -2,6 +2,7 @@
 #pragma once
 #include "campaign/DeletedPeople.h"
 #include "shared/Ask.h"
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -9,6 +10,9 @@
 class TSession;
 class TWorkspace;
 
+/// What its archive says of its sends, by file, when an agency has used the campaign for several customers: the journal and the
+/// history name the people of the former ones.
+std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string &campaignFolder);
 /// Who was taken out of the campaign's list while it belonged to today's sender.
 TDeletedKeys DeletedFor(const std::string &campaignFolder);
 /// What the campaign's archive says of them: the campaign's own recipients alone. `wasSent`: from here. Throws ETovarelle when the

@@ -148,12 +148,12 @@ void HearWhoSaysNo(TWorkspace &workspace) {
   const THeard heard =
       workspace.Tracking.IsSilent() ? THeard{.NoAnswer = ServiceFailure(silent), .Status = silent} : Hear(workspace);
   const bool isPlanned = workspace.Flags.GetAppFlag(AppFlag::ScheduledSend);
-  std::string why = heard.NoAnswer.empty() ? "" : WhyUnheard(heard);
+  // A planned send asks the service once more.
+  std::string why = heard.NoAnswer.empty() || isPlanned ? "" : WhyUnheard(heard);
   // What the platform delivers can't begin without it. Others may leave, later also without tracking.
-  if (!why.empty() && !isPlanned && heard.Status != 0 && workspace.Campaign.Preferences.Routing.Use)
-    throw ETovarelle(why);
+  if (!why.empty() && heard.Status != 0 && workspace.Campaign.Preferences.Routing.Use) throw ETovarelle(why);
   if (const std::string unread = ReadMailboxes(workspace); !unread.empty()) why += (why.empty() ? "" : "||") + unread;
-  if (why.empty() || isPlanned) return;
+  if (why.empty()) return;
   const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", why),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsSendAnyway"},

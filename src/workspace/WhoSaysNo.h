@@ -12,7 +12,8 @@
 class TWorkspace;
 
 /// Before the checks of a send. Throws EAbort when the person doesn't want to send without an answer of the service, and
-/// ETovarelle when the send couldn't begin without it. A planned send doesn't need one: it asks again at its time.
+/// ETovarelle when the send couldn't begin without it. A planned send doesn't need one: it asks again at its time. But a mailbox
+/// that can't be read now will hardly be so at night.
 void HearWhoSaysNo(TWorkspace &workspace);
 /// Before archives of these campaigns, of which none is somebody else's, tell others who wants nothing more. Why the latest "no"s
 /// are missing; else empty. Throws EAbort when the person stops it, and ETovarelle.

@@ -9,6 +9,7 @@
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"
 #include "shared/StoredPaths.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -242,6 +243,13 @@ TEST_F(ConditionalContents, PicturesBelongToNoCampaign) {
   DeleteFile(picture);
   campaign().Content.SetSource("<p>{ref_Portland}</p>");
   EXPECT_THAT(TMsgBuilder(workspace->Snapshot(BuildPurpose::Send)).Text(), HasSubstr("name=\"shop.gif\""));
+
+  // A colleague has the shared folder at another place.
+  std::filesystem::rename(disk / "SUBPath", disk / "mounted");
+  workspace->Folders.Sub = disk / "mounted/";
+  contents().LoadReferences();
+  EXPECT_EQ(Content("Portland", "Portland").Text,
+            "<img src=\"" + FileUrl(disk / "mounted/Html/Included/shop.gif") + "\">");
 }
 
 TEST_F(ConditionalContents, ValuesOfAColumnAreOffered) {

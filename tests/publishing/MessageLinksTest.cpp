@@ -116,13 +116,16 @@ TEST_F(MessageLinks, MarksWaitUntilTheCampaignIsFollowed) {
   EXPECT_FALSE(Content().Links.Find("http://a.example/")->Tracked);
 }
 
-TEST_F(MessageLinks, AFieldShowsTheChosenRecipientButNobodyIsUnsubscribed) {
-  const std::string page = "http://a.example/?m={Email}&n={Name}", bye = "http://a.example/bye?m={Email}";
+TEST_F(MessageLinks, AFieldShowsSomebodyLikeTheChosenRecipientAndNobodyIsUnsubscribed) {
+  const std::string page = "http://a.example/?m={Email}&n={Name}&id={Id}&y={Year}",
+                    bye = "http://a.example/bye?m={Email}";
   Open(Link(page) + Link(bye) + Link("http://YourUnsubscribeLink") + Link("mailto:me@a.example"));
-  ASSERT_GT(recipients.ImportText("Email\tName\njoe@b.example\tJoe Doe\n"), 0);
+  ASSERT_GT(recipients.ImportText("Email\tName\tId\tYear\njoe@b.example\tJoe Doe\t4711\t2026\n"
+                                  "ann@b.example\tAnn\t4712\t2026\n"),
+            0);
   recipients.SetCurrent(session.Campaign.Recipients.Rows()[0]);
   const auto preview = [&](const std::string &address) { return links.PreviewAddress(Index(address)); };
-  EXPECT_EQ(preview(page), "http://a.example/?m=joe%40b.example&n=Joe%20Doe");
+  EXPECT_EQ(preview(page), "http://a.example/?m=jane.doe%40example.com&n=Joe%20Doe&id=&y=2026");
   links.SetUnsubscribe(Index(bye), true);
   const std::string chosen = AddressToUnsubscribe(bye);
   EXPECT_EQ(preview(chosen), "http://a.example/bye?m=jane.doe%40example.com#unsubscribe-link");

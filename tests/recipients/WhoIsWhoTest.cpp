@@ -189,6 +189,19 @@ TEST_F(WhoIsWho, WhoSeemedToHaveMovedToSomebodyIsForgottenWithItsList) {
   }
 }
 
+/// Many rows have an empty cell.
+TEST_F(WhoIsWho, WhoGetsAnAddressIsNobodyWhoseOwnWasCleared) {
+  Open("Email\tName\r\ntom@x.example\tTom\r\n\tSue\r\n");
+  const auto type = [&](int row, const char *address) { recipients.SetCell(List().Get(row), 0, address); };
+  type(0, "");
+  type(1, "sue@x.example");
+  EXPECT_EQ(recipients.TakeMoved().size(), 0U);
+  type(0, "tom@new.example");
+  const auto moved = recipients.TakeMoved();
+  ASSERT_EQ(moved.size(), 1U);
+  EXPECT_EQ(moved[0].Former + moved[0].Address, "tom@x.exampletom@new.example");
+}
+
 /// A new shop program has given them others, also those of each other.
 TEST_F(WhoIsWho, WhereAllHaveOtherNumbersSomebodyIsKnownByAllElse) {
   TCustomers people = Customers();

@@ -245,6 +245,9 @@ TEST(Company, AServiceThatWasPutBackNoticesItByWhatProgramsHaveHeard) {
   std::filesystem::copy(snapshot.Path(), service.Data(), copy);
   service.Start();
   EXPECT_FALSE(holds("*\t0")) << "a program that has heard nothing";
+  Ask(service, "/qv/told", "no\t" + std::to_string(std::time(nullptr)) + "\t" + RecipientKey(2) + "\t1-x\r\n");
+  EXPECT_THAT(Ask(service, "/qv/unsubscribed", number + "\r\n"), HasSubstr(RecipientKey(2)))
+      << "its number is a new one";
   EXPECT_TRUE(holds(number)) << life << number;
 }
 

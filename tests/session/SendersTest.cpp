@@ -129,6 +129,22 @@ TEST_F(Senders, BringWhatTheyWereLastSentWith) {
   EXPECT_EQ(Has(), south);
 }
 
+/// Whoever made it may read the answers to it, and to nothing else.
+TEST_F(Senders, BringNothingOfACampaignThatSomebodyElseMade) {
+  const std::vector<std::string> own = Has();
+  TSenders(session).Note(session.Campaign);
+  for (const bool isKnown : {true, false}) {
+    const std::string sender = isKnown ? "info@north.example" : "info@west.example";
+    Open(sender, "agency", std::string(TCampaignPreferences::NoId));
+    session.Campaign.ChangePreferences([](TCampaignPreferences &given) { given.IsSenderAgreed = true; });
+    TSenders(session).Note(session.Campaign);
+    Open("info@south.example", "south", std::string(TCampaignPreferences::NoId));
+    Type(sender);
+    EXPECT_THAT(Has()[5], isKnown ? own[5] : "<>");
+    EXPECT_THAT(Has()[2] + Has()[3], isKnown ? own[2] + own[3] : "");
+  }
+}
+
 /// In "To" stands a name, and mostly a column: the sender brings the one, the list has the other.
 TEST_F(Senders, BringNoColumnOfAnotherList) {
   const auto to = [&](const std::string &column) {

@@ -85,6 +85,7 @@ TEST(EmailsTest, WhatIsNoAddressStaysAndNobodyElsesIsMade) {
                            "jörg@müller.example",
                            "ann@müller.example退会",
                            "müller@site.com",
+                           "peña@site.com",
                            "kunde@firma west.example",
                            "ann@site.co m",
                            "Dupont,jean@site.com",

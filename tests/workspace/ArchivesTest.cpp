@@ -23,9 +23,11 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 class Archives : public TWorkspaceOnDisk {
 protected:
@@ -344,6 +346,24 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
          {"Results.last", "Unsubscribed.txt", "Delivered.txt"}) // whoever had it may have written these
       EXPECT_EQ(FileExists(restored + "Tracking/" + file), archive == own) << archive << " " << file;
   }
+}
+
+/// An agency has used it for another one before.
+TEST_F(Archives, NameNobodyOfAFormerCustomer) {
+  MakeCampaign("Spring", "text");
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "post@cafe.example"; });
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.SentFor = "hotel.example cafe.example"; });
+  Campaign().History.Nodes = {{0, "Spring"},     {1, "Monday"},      {2, "Sent"},
+                              {3, "2 left out"}, {4, "a@x.example"}, {4, "guest@hotel.example"}};
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  WriteFile(Folder("Spring") + CampaignFile::Journal, "\"1.12.\",\"guest@hotel.example\",\"For Gus\",\"OK\"\r\n"
+                                                      "\"2.12.\",\"a@x.example\",\"For Ann\",\"OK\"\r\n");
+  auto sends = SendsWithoutFormerCustomers(Folder("Spring"));
+  EXPECT_EQ(sends[CampaignFile::Journal], "\"2.12.\",\"a@x.example\",\"For Ann\",\"OK\"\r\n");
+  EXPECT_THAT(sends[CampaignFile::History], AllOf(HasSubstr("a@x.example"), Not(HasSubstr("guest@"))));
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.SentFor = "cafe.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_THAT(SendsWithoutFormerCustomers(Folder("Spring")), IsEmpty());
 }
 
 /// An agency gives a sent campaign to its customer, who changes something and gives it back.

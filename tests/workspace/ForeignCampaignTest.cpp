@@ -68,6 +68,8 @@ constexpr TSaying settings_[] = {
     {"Others/DelFinalSlash", "1", Does::TakesIt},
     {"Others/TextsGiven", "0", Does::SaysSo},
     {"Others/SenderGiven", "0", Does::SaysSo},
+    {"Others/SenderAgreed", "1", Does::TakesIt},
+    {"Others/SentFor", "x.example", Does::TakesIt},
     {"Others/MessageGiven", "0", Does::SaysSo},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
     {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeBounces"},

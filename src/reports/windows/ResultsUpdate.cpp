@@ -57,7 +57,11 @@ static void Download(TWorkspace &workspace, bool tellsSuccess) {
         result.Counters.Hits > 0 || result.Code == DownloadCode::Failed || result.Code == DownloadCode::Stopped;
     if (mayHaveMerged && !ReadMergedResults(workspace)) return;
   }
-  if (const TDownloadReport report = ReportOf(result); tellsSuccess || !report.Success) Tell(workspace, report);
+  TDownloadReport report = ReportOf(result);
+  if (result.Code == DownloadCode::NothingNew &&
+      !workspace.Campaign.Content.TrackingActive) // an earlier message was, perhaps
+    report.Text += "\n\n" + Loc("qsNoResultsNotTracked");
+  if (tellsSuccess || !report.Success) Tell(workspace, report);
   if (workspace.Blacklists.SettleDoubts()) emit workspace.Watch.ResultsChanged(); // of who is meant
 }
 

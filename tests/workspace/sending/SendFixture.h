@@ -23,6 +23,11 @@ public:
   bool Marked = false;
   void ShowPlace(SendPlace place) override { Places.push_back(place); }
   void ShowMarkedRecipients() override { Marked = true; }
+  std::function<void()> WhileChecklistIsOpen;
+  bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override {
+    if (WhileChecklistIsOpen) WhileChecklistIsOpen();
+    return true;
+  }
 };
 
 class SendSession : public testing::Test {

@@ -203,6 +203,29 @@ TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
                         "\r\n\t\t\t\t" + Address(1)));
 }
 
+/// A colleague calls off his own send to them, or says that somebody in doubt shall get it again.
+TEST_F(SharedCampaign, WhoIsFreedWhileTheChecklistIsOpenWaitsForTheNextSend) {
+  workspace->Program.CheckList = 1;
+  windows.WhileChecklistIsOpen = [this] { EXPECT_TRUE(workspace->Recipients.FreePeople(std::vector{Address(0)})); };
+  MakeList(3);
+  campaign().Reached.SetState(list().Get(0), SentState::Sent);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2)));
+  EXPECT_THAT(SentFlags(), ElementsAre("", "1", "1"));
+}
+
+TEST_F(SharedCampaign, WhoIsFreedWhileASendIsPlannedIsNamed) {
+  MakeList(3);
+  campaign().Reached.SetState(list().Get(0), SentState::Sent);
+  WhenWaiting([this] { EXPECT_TRUE(workspace->Recipients.FreePeople(std::vector{Address(0)})); });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2)));
+  EXPECT_THAT(SentFlags(), ElementsAre("", "1", "1"));
+  EXPECT_THAT(campaign().History.ToText(),
+              HasSubstr("1 recipient is still waiting: he wasn't part of this send when it was scheduled\r\n\t\t\t\t" +
+                        Address(0)));
+}
+
 TEST_F(SharedCampaign, WhomAnOldListHasLostIsNamedAtThePlannedTime) {
   MakeList(2);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
