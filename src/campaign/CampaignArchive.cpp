@@ -143,6 +143,8 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       // Who tests here, and where this person's lists lie, is nobody else's. It begins anew with the addresses that are usual
       // where it is opened.
       for (const char *own : {"TestEmails", "LastImportFile"}) ini.EraseKey("Others", own);
+      if (ini.ReadBool("Routing", "UseRouting", false)) // nobody has looked whose login a copy still has
+        ini.EraseKey("SMTP", "UserName");
       // Its folder may name another customer, whose page was the model for this one.
       if (const auto page = PathOfReference(ini.ReadString("Others", "SourceURL")))
         ini.WriteString("Others", "SourceURL", FileUrl("/" + FileNameOf(*page)));

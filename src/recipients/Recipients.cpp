@@ -334,19 +334,29 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
   return people;
 }
 
+/// Or anything else that tells whose address it is.
+static bool HasNames(const TDataList &list) {
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (!list.Fields()[field].IsOwn() && list.GetFieldContent(field) != ContentKind::Email &&
+        !list.Get(0).IsEmptyField(field))
+      return true;
+  return false;
+}
+
 void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells) {
   const TListHistory::TStep step(History);
   TDataList &list = List();
   list.BeginUpdate();
   constexpr size_t few = 20;
   const auto moved = moved_;
+  const bool areRows = cells.find('\t') != cells.npos;
   for (size_t i = 0; !cells.empty(); ++i) {
     const std::vector<std::string> values = TakeValues(cells);
     AddColumnsFor(values, fields);
     const TRow row = i < rows.size() ? rows[i] : list.AddLine("");
     for (size_t field = 0; field < values.size(); ++field) SetCell(row, fields[field], values[field]);
   }
-  if (rows.size() > few) moved_ = moved; // other people were pasted over these
+  if (rows.size() > few && (areRows || !HasNames(list))) moved_ = moved; // other people were pasted over these
   list.EndUpdate();
 }
 

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdio>
 #include <ctime>
+#include <optional>
 
 namespace {
 
@@ -101,15 +102,20 @@ int64_t SecondsBetween(TDateTime a, TDateTime b) {
 TDateTime LocalToUTC(TDateTime local) {
   if (!local) return local;
   const TDateTime::TFields fields = local.Fields();
-  std::tm calendar{};
-  calendar.tm_year = fields.year - 1900;
-  calendar.tm_mon = fields.month - 1;
-  calendar.tm_mday = fields.day;
-  calendar.tm_hour = fields.hour;
-  calendar.tm_min = fields.minute;
-  calendar.tm_isdst = -1; // as it was on that day
-  std::mktime(&calendar);
-  return IncSecond(local, -calendar.tm_gmtoff);
+  const auto offset = [&](int isSummer) {
+    std::tm calendar{};
+    calendar.tm_year = fields.year - 1900;
+    calendar.tm_mon = fields.month - 1;
+    calendar.tm_mday = fields.day;
+    calendar.tm_hour = fields.hour;
+    calendar.tm_min = fields.minute;
+    calendar.tm_isdst = isSummer;
+    std::mktime(&calendar);
+    return calendar.tm_isdst == isSummer || isSummer < 0 ? std::optional(calendar.tm_gmtoff) : std::nullopt;
+  };
+  // Of an hour that comes twice it is the first one: else mktime() takes the one that it met last.
+  const auto summer = offset(1);
+  return IncSecond(local, -(summer ? *summer : *offset(-1)));
 }
 
 TDateTime UTCToLocal(TDateTime utc) { return utc ? IncSecond(utc, OffsetFromUTC(utc)) : utc; }

@@ -641,11 +641,17 @@ static QComboBox *BoxOfList(const QObject &list) {
   return list.inherits("QComboBoxPrivateContainer") ? qobject_cast<QComboBox *>(list.parent()) : nullptr;
 }
 
-/// The box follows the arrow keys while its list is open.
-static void TakeBackChoice(const QWidget &list) {
-  const auto box = list.isVisible() ? BoxOfList(list) : nullptr;
-  if (!box || box->isEditable() || !box->property(ChosenBefore).isValid()) return;
-  box->setCurrentIndex(box->property(ChosenBefore).toInt());
+/// Its box follows the arrow keys while the list is open. Nobody has chosen before it closes.
+static void FollowList(QComboBox &box, bool isOpen) {
+  if (box.isEditable()) return;
+  if (isOpen) {
+    box.setProperty(ChosenBefore, box.currentIndex());
+    box.blockSignals(true);
+  } else if (const QVariant before = box.property(ChosenBefore); before.isValid()) {
+    box.setCurrentIndex(before.toInt());
+    box.blockSignals(false);
+    box.setProperty(ChosenBefore, QVariant());
+  }
 }
 
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
@@ -659,10 +665,9 @@ bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
       for (const auto shown : widget.window()->findChildren<QWidget *>()) shown->update();
     }
     if (RepeatsElsewhere(widget, key)) return true;
-    if (press && key.key() == Qt::Key_Escape) TakeBackChoice(*widget.window());
   }
-  if (const auto box = event->type() == QEvent::Show ? BoxOfList(*object) : nullptr)
-    box->setProperty(ChosenBefore, box->currentIndex());
+  if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
+    if (const auto box = BoxOfList(*object)) FollowList(*box, event->type() == QEvent::Show);
   // By themselves only the space bar presses these buttons. The mouse gives them no focus.
   if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
     const int key = static_cast<QKeyEvent *>(event)->key();

@@ -219,7 +219,8 @@ TEST(Dates, MoveBetweenLocalTimeAndUtc) {
   setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
   tzset();
   for (const auto &[utc, local] : {std::pair(TDateTime(2024, 7, 1, 12), TDateTime(2024, 7, 1, 14)),
-                                   std::pair(TDateTime(2024, 12, 1, 12), TDateTime(2024, 12, 1, 13))}) {
+                                   std::pair(TDateTime(2024, 12, 1, 12), TDateTime(2024, 12, 1, 13)),
+                                   std::pair(TDateTime(2024, 10, 27, 0, 30), TDateTime(2024, 10, 27, 2, 30))}) {
     EXPECT_EQ(UTCToLocal(utc), local);
     EXPECT_EQ(LocalToUTC(local), utc);
   }

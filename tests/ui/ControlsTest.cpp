@@ -10,9 +10,11 @@
 #include "ui/TextEdit.h"
 #include "ui/WindowKitTest.h"
 #include "ui/Windows.h"
+#include <QAbstractItemView>
 #include <QAction>
 #include <QCheckBox>
 #include <QClipboard>
+#include <QComboBox>
 #include <QDir>
 #include <QFileInfo>
 #include <QLineEdit>
@@ -58,6 +60,23 @@ TEST_F(TControlsTest, TabsHaveRoomForTextsThatCameWhileTheyWereHidden) {
   tabs.ReCreateTabs();
   tabs.show();
   EXPECT_GT(tabs.tabBar()->tabRect(0).width(), narrow + 50);
+}
+
+/// While it is open, its box shows what the keys reach.
+TEST_F(TControlsTest, AListTellsWhatWasChosenWhenItCloses) {
+  QComboBox box;
+  box.addItems({"page", "mail", "none"});
+  box.show();
+  int changes = 0;
+  QObject::connect(&box, &QComboBox::currentIndexChanged, [&] { ++changes; });
+  for (const auto &[key, chosen] : {std::pair(Qt::Key_Escape, 0), {Qt::Key_Return, 2}}) {
+    box.showPopup();
+    for (int i = 0; i < 2; ++i) QTest::keyClick(box.view(), Qt::Key_Down);
+    EXPECT_EQ(changes, 0);
+    QTest::keyClick(box.view(), key);
+    EXPECT_EQ(box.currentIndex(), chosen);
+  }
+  EXPECT_EQ(changes, 1);
 }
 
 /// Counts how often its text is dragged.

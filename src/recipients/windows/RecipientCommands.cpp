@@ -266,6 +266,20 @@ void TRecipientCommands::DVDoCut() {
   if (Grid().GetSelectMode() != SelectMode::Column) DVDoDelete();
 }
 
+/// Whether a paste goes from the chosen cell on, and not into new rows. None when the person gives up.
+std::optional<bool> TRecipientCommands::AreForCells(std::string_view text) {
+  if (!HoldPeople(text)) return true;
+  const auto addresses = static_cast<int>(ParseTokens(text, "\r\n").size());
+  const bool areRowsThere = Grid().GetSelectedRow() + addresses <= Grid().GetRowCount();
+  if (text.find('\t') != text.npos || !areRowsThere ||
+      Grid().GetCurrentRow().IsEmptyField(recipients_.List().GetFieldByContent(ContentKind::Email)))
+    return false;
+  const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsPasteAddresses", addresses),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .acts = {"qsReplace", "qsComplete"}});
+  return act ? std::optional(act == "qsReplace") : std::nullopt;
+}
+
 void TRecipientCommands::DVDoPaste() {
   if (!workspace_.Campaign.IsOpen()) return;
   const QMimeData *data = QApplication::clipboard()->mimeData();
@@ -288,7 +302,9 @@ void TRecipientCommands::DVDoPaste() {
     recipients_.ImportText(text);
   } else if (onCell && !areCells) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
-  } else if (onCell && !HoldPeople(text)) {
+  } else if (const std::optional<bool> intoCells = onCell ? AreForCells(text) : false; !intoCells) {
+    return;
+  } else if (*intoCells) {
     PasteCells(text);
   } else {
     const int chosen = onCell ? col->Field : -1;

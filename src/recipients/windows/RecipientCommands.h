@@ -8,6 +8,8 @@
 #include "ui/grids/Col.h"
 #include <QObject>
 #include <functional>
+#include <optional>
+#include <string_view>
 
 class QAction;
 class QActionGroup;
@@ -39,6 +41,7 @@ public:
   void DVDoDelete();
   void DVDoCopy();
   void DVDoCut();
+  std::optional<bool> AreForCells(std::string_view text);
   void DVDoPaste();
   void Return(TRow (TRecipients::*way)());
   void OpenInOtherProgram();

@@ -347,8 +347,10 @@ void TRecipientsPage::dragLeaveEvent(QDragLeaveEvent *) { empty_->SetDropping(fa
 
 void TRecipientsPage::dropEvent(QDropEvent *event) {
   empty_->SetDropping(false);
+  const std::vector<std::string> files = FilesOf(*event->mimeData());
+  if (files.empty()) return; // the program that they come from has ended meanwhile
   event->acceptProposedAction();
-  PostCommand(this, "import", [this, files = FilesOf(*event->mimeData())] {
+  PostCommand(this, "import", [this, files] {
     if (files.size() > 1) Workspace().Ask.Tell(LocFormat("qsOnlyFirstFile", FileNameOf(files[0])));
     DestImportAddOrReplace(RecipientSource::Text, files[0]);
   });

@@ -236,10 +236,16 @@ TEST_F(RecipientsPage, CellsFillCellsAndMailboxesArePeople) {
   Run("TBXPaste");
   EXPECT_THAT(Shown("Nom"), ElementsAre("Anna", "Rob"));
   EXPECT_THAT(Shown("Ville"), ElementsAre("Lyon", "Nice"));
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().EmailCol());
+  Copy("a@new.example\nb@new.example\n");
+  ask.Answer(Modal::Yes); // replace
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Email"), ElementsAre("a@new.example", "b@new.example"));
   Copy("Martin, Zoe <zoe@x.example>; \"Dan\" <dan@x.example>, eve@x.example");
   Run("TBXPaste");
   EXPECT_THAT(Shown("Email"),
-              ElementsAre("zoe@x.example", "dan@x.example", "eve@x.example", "a@x.example", "b@x.example"));
+              ElementsAre("zoe@x.example", "dan@x.example", "eve@x.example", "a@new.example", "b@new.example"));
   EXPECT_THAT(Shown("Nom"), ElementsAre("Martin, Zoe", "Dan", "", "Anna", "Rob"));
 }
 
