@@ -339,6 +339,7 @@ void TCampaignDocument::TakeOverSending() {
   routing.Ids = JoinRoutingIds(routing.Ids, now.RoutingIds, before.RoutingIds);
   routing.TestIds = JoinRoutingIds(routing.TestIds, now.TestRoutingIds, before.TestRoutingIds);
   if (routing.LastIdDate == before.LastRoutingDate) routing.LastIdDate = now.LastRoutingDate;
+  if (Preferences.SentFor.size() < now.SentFor.size()) Preferences.SentFor = now.SentFor;
   if (!Preferences.StartSendCmp.empty() || !before.StartSendCmp.empty()) return;
   Preferences.StartSendCmp = now.StartSendCmp;
   Preferences.StartSendZone = now.StartSendZone;

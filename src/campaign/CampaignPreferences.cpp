@@ -226,6 +226,7 @@ void TCampaignPreferences::ForgetTracking() {
 }
 
 void TCampaignPreferences::ForgetSending() {
+  SentFor.clear();
   ForgetFirstSending(*this);
   CampaignId.clear();
   StatId.clear();

@@ -85,6 +85,8 @@ public:
   /// couldn't be written.
   bool Conclude(MessageFate fate);
 
+  /// The send rests, and others see that it goes on. Throws EFileError.
+  void StayAtWork() { Add("p\n", false, TRecordFile::Says::What); }
   /// Nobody is left in the list. Its files say so in the end.
   void ReachEndOfList() { hasReachedEnd_ = true; }
 

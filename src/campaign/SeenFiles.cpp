@@ -72,6 +72,7 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
     sending.SessionCount = static_cast<int>(settings.ReadInteger("History", "SessionCount"));
     sending.StartSendCmp = settings.ReadString("Others", "StartSendCmp");
     sending.StartSendZone = settings.ReadString("Others", "StartSendZone");
+    sending.SentFor = settings.ReadString("Others", "SentFor");
     sending.RoutingIds = settings.ReadString("Routing", "IDs");
     sending.TestRoutingIds = settings.ReadString("Routing", "TestIDs");
     sending.LastRoutingDate = settings.ReadString("Routing", "LastID_Date");

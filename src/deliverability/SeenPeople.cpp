@@ -43,7 +43,11 @@ public:
     const std::vector<std::string> firstNames = FirstNames(row, words);
     std::vector<uint64_t> further;                      // by each of his names: one of them may change
     perhaps_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
-    const std::vector<std::string> shorter = WithOneLastName(firstNames, words);
+    std::vector<std::string> shorter = WithOneLastName(firstNames, words);
+    if (std::string plain = Joined(InPlainLetters(words)); plain != all) {
+      perhaps_.push_back(SeenPerson(plain, SeenBy::Value));
+      shorter.push_back(std::move(plain));
+    }
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
       if (value.empty() || found_.size() == enough) continue;
@@ -85,6 +89,18 @@ private:
       all.push_back(Joined(names));
     }
     return all;
+  }
+  /// "Jaeger" is "Jäger" in the list of a till, and "Mª" is María.
+  static std::vector<std::string> InPlainLetters(std::vector<std::string> words) {
+    for (std::string &word : words) {
+      word = TrimRightChars(FoldText(word), ".");
+      for (const auto &[two, one] : {std::pair("ae", "a"), {"oe", "o"}, {"ue", "u"}, {"ss", "s"}, {"ß", "s"}})
+        word = Replace(word, two, one);
+      for (const auto &[shorter, name] : {std::pair("ma", "maria"), {"fco", "francisco"}})
+        if (word == shorter) word = name;
+    }
+    std::ranges::sort(words);
+    return words;
   }
   static std::string Joined(const std::vector<std::string> &words) {
     std::string all;

@@ -477,6 +477,18 @@ void TMailRun::RestIfDue() {
   Rest(isAsked ? std::nullopt : std::optional(plan_.PauseLength));
 }
 
+/// Not every share tells other computers that the campaign is taken: they see that the record grows.
+void TMailRun::KeepPlace() {
+  const std::chrono::nanoseconds now = TimeSinceStart();
+  if (!others_ || now < looked_ + plan_.OthersInterval) return;
+  looked_ = now;
+  try {
+    record_->StayAtWork();
+    others_->Read(TRecord::Sender::This);
+  } catch (const EFileError &) { // the next message waits for the folder
+  }
+}
+
 bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
   const auto end = length ? TimeSinceStart() + *length : std::chrono::nanoseconds::max();
   {
@@ -487,11 +499,16 @@ bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
       const auto left = std::chrono::ceil<std::chrono::seconds>(end - now);
       progress_.ResumeTime = length ? IncSecond(TDateTime::Now(), left.count()) : TDateTime();
       changed_.wait_for(lock, std::min<std::chrono::nanoseconds>(std::chrono::seconds(1), end - now));
+      lock.unlock();
+      KeepPlace();
+      lock.lock();
     }
     progress_.IsPaused = false;
     if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
     progress_.ResumeTime = {};
   }
+  const bool isReplaced = others_ && !others_->SendAtWork().empty() && others_->LastWritten() > 0;
+  if (isReplaced && !stopped_) throw ETovarelle(Loc("qsSentElsewhere")); // whoever rests gives way
   if (lists_ && !stopped_) lists_->ReadAgain();
   return !stopped_;
 }

@@ -119,6 +119,7 @@ private:
   void SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
   bool IsFolderBack();
   void LookAtOthers();
+  void KeepPlace();
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);

@@ -269,7 +269,8 @@ void TSendSession::Begin() {
     campaign.ChangePreferences([&](TCampaignPreferences &settings) {
       settings.IsSenderAgreed |= settings.IsSenderGiven;
       const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
-      if (std::vector<std::string> known = ParseTokens(settings.SentFor, " ");
+      if (settings.SentFor.empty() && !reachedBefore_) settings.SentFor = "?"; // by an older program
+      if (const std::vector<std::string> known = ParseTokens(settings.SentFor, " ");
           std::ranges::find(known, company) == known.end())
         settings.SentFor += (known.empty() ? "" : " ") + company;
       settings.IsSenderGiven = settings.IsMessageGiven = false;
@@ -705,11 +706,6 @@ void TSendSession::Abort() {
 }
 
 /// The plan of another campaign stays.
-void TSendSession::ForgetPlan() {
-  const TCampaign &campaign = session_.Campaign;
-  if (!order_.IsTest()) ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});
-}
-
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
@@ -721,7 +717,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
       failure = error.what();
     }
   };
-  if (!endsWithProgram_) note([&] { ForgetPlan(); }); // else the next start asks whether the others shall still get it
+  const TPlannedSend plan{session_.Campaign.Folder, {}, session_.Campaign.Preferences.CampaignId};
   if (run_) ShowRun();
   note([&] { EndPlatformRun(); });
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
@@ -730,7 +726,10 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (run_) view_.Waiting = report_.Waiting(order_, *run_);
   note([&] { report_.WriteSummary(order_, run_.get(), status); });
   emit HistoryChanged();
-  note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
+  note(
+      [&] { otherPlace = rooms_.StoreSending(!reached.empty()); }); // nobody may be there to answer that a disk is full
+  if (!endsWithProgram_ && !order_.IsTest()) // else the next start asks whether the others shall still get it
+    note([&] { ForgetPlannedSend(session_.Settings, plan); });
   note([&] { report_.Post(order_, run_.get(), status); });
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   const bool mayLeaveDoubt = run_ && !order_.IsTest();

@@ -138,7 +138,6 @@ private:
   TMailPlan Plan() const;
   void ShowRun();
   void EndRun(const std::string &status, bool tells = true);
-  void ForgetPlan();
   void History(std::string_view line);
   void SetStage(SendStage stage);
   void GiveUp();

@@ -42,6 +42,7 @@ void KeepWhatHappened(TCampaignDocument &newer, const TCampaignDocument &open) {
   settings.SessionCount = known.SessionCount;
   settings.StartSendCmp = known.StartSendCmp;
   settings.StartSendZone = known.StartSendZone;
+  settings.SentFor = known.SentFor;
   settings.Routing.Ids = known.Routing.Ids;
   settings.Routing.TestIds = known.Routing.TestIds;
   settings.Routing.LastIdDate = known.Routing.LastIdDate;

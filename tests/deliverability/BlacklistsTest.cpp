@@ -500,6 +500,13 @@ TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("elodie.neuf@x.example (elodie@x.example)")))
       << "whatever the column is called";
 
+  send("Name\tTown\tEmail\nJörg Großmann\tUlm\tjg@x.example\nFrancisco Gil Mora\tJaca\tfg@x.example\n");
+  AddToBlacklist(folder + ListName::DefaultEmails, {"jg@x.example", "fg@x.example"});
+  for (const char *person : {"Joerg Grossmann\tUlm", "Fco. Gil Mora\tJaca"}) { // from a till, which writes no umlauts
+    send("Name\tTown\tEmail\n" + std::string(person) + "\tnew@x.example\nPia Sanz\tJaca\tpia@x.example\n");
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("new@x.example ("))) << person;
+  }
+
   for (int i = 0; i < 4; ++i) { // however often
     const std::string address = "anna" + std::to_string(i) + "@x.example";
     send("Name\tTown\tCustomer no.\tEmail\nAnna Berg\tKiel\t8\t" + address + "\n");

@@ -223,6 +223,28 @@ TEST_F(MailRun, WhoIsReachedElsewhereDuringARunIsLeftOut) {
   EXPECT_EQ(run.Unreached()[0].Why, TUnreached::Elsewhere);
 }
 
+/// Their computers don't see each other's locks.
+TEST_F(MailRun, WhoRestsGivesWayToAColleagueWhoSendsMeanwhile) {
+  TMailPlan plan = Plan(5);
+  plan.PauseCount = 2;
+  plan.PauseLength = 3600s;
+  plan.OthersInterval = 0ms;
+  const std::string record = plan.Record.Shared + "colleague.sent";
+  TMailRun run(plan);
+  std::thread person([&] {
+    while (!run.Progress().IsPaused) std::this_thread::sleep_for(1ms);
+    std::string text = "sent 1 1-2 there 1 - 1\n";
+    for (int i = 3; i < 5; ++i) {
+      WriteFile(record, text += "? " + KeyOfAddress("a" + std::to_string(i) + "@x.example", plan.Recipients) + "\n+\n");
+      std::this_thread::sleep_for(1500ms);
+    }
+    run.Resume();
+  });
+  EXPECT_EQ(run.Run(), Loc("qsSentElsewhere"));
+  person.join();
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
 TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {
   std::map<std::string, int> tries;
   server.OnRecipient = [&](const std::string &address) {
