@@ -107,6 +107,8 @@ bool TellsWhoReads(const TSession &session, const TRow &reader) {
   try {
     TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
     message.Attachments.clear();
+    message.Tracking.Active = false; // the company's own service may know
+    message.Links = {};
     const TMsgBuilder builder(std::move(message), {.Html = true});
     const auto asked = [&](const std::vector<std::string_view> &fields, int row) {
       const TRecipient recipient{fields, row};

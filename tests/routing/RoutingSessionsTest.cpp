@@ -266,6 +266,18 @@ TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAs
   EXPECT_EQ(sessions.Find("1-8")->LeftOut, 2);
 }
 
+/// The program ended when the platform had just taken the campaign, and wrote nothing into the history.
+TEST_F(RoutingSessions, ThatTheHistoryLacksAreToldAllTheSame) {
+  Reach({0, 1, 2});
+  const TSessionPeople people(Folder(), "1-8");
+  people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example"});
+  people.Confirm();
+  answer = "[1-8]\r\nstate=1\r\npercent=90\r\nleftout=a@x.example\r\n";
+  Ask();
+  EXPECT_THAT(session.Campaign.History.ToText(),
+              testing::AllOf(HasSubstr("session 1-8"), HasSubstr("\t\t\t\ta@x.example")));
+}
+
 TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {
   for (const auto &[verdict, isFree, isKnown] :
        {std::tuple(RoutingVerdict::NoAnswer, false, true), {RoutingVerdict::Refused, true, false}}) {

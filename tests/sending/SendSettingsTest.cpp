@@ -411,6 +411,21 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
             "");
 }
 
+/// Whoever made the message would learn of a customer who has got nothing.
+TEST_F(Checklist, APreviewOfAStrangersMessageTellsHimOfNobody) {
+  recipients.ImportText("Email\r\na@x.example\r\n");
+  const TRow reader = session.Campaign.Recipients.Get(0);
+  const auto tells = [&](const std::string &html) {
+    session.Campaign.Content.SetSource(html);
+    return TellsWhoReads(session, reader);
+  };
+  const std::string personal = "<img src='https://a.example/a.gif?{Email}'>";
+  EXPECT_FALSE(tells(personal)) << "the company's own";
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
+  EXPECT_TRUE(tells(personal));
+  EXPECT_FALSE(tells("Hello {Email}<img src='https://a.example/a.gif'><a href='https://a.example/?{Email}'>x</a>"));
+}
+
 TEST_F(Checklist, ALongCommentTakesAMoment) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsSenderGiven = true; });
   std::string list = "Email\r\n";
