@@ -200,7 +200,8 @@ protected:
 
 /// What has gone from a file. Among the options windows keep how they were last arranged, which adds lines.
 static std::string Gone(const std::string &name, const std::string &before, const std::string &now) {
-  if (!name.ends_with("/Options.Ini")) return before == now ? "" : "text";
+  constexpr size_t few = 40;
+  if (!name.ends_with("/Options.Ini")) return before == now ? "" : before.size() < few ? before + "-> " + now : "text";
   std::istringstream lines(before);
   for (std::string line; std::getline(lines, line);)
     if (now.find(line) == now.npos) return line;
