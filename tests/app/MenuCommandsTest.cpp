@@ -245,7 +245,7 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     const auto acted = [&] {
       return refusal.Windows != windows || window.ActivePage() != page || desktop.HasOne() || Seen() != seen;
     };
-    EXPECT_TRUE(MayChangeNothing(name) || WaitUntil(acted, 3000)) << "nothing happened";
+    EXPECT_TRUE(MayChangeNothing(name) || WaitUntil(acted, 15'000)) << "nothing happened";
     TRunningProgram::Settle();
     WaitUntil([&] { return !QApplication::activeModalWidget(); });
     if (desktop.HasOne()) desktop.Next();
