@@ -54,14 +54,7 @@ TDateTime FirstSending(const TCampaignPreferences &settings) {
 
 std::tm SendersClock(const TCampaignPreferences &settings) {
   const TDateTime sent = ReadStamp(settings.StartSendCmp);
-  const TDateTime::TFields fields = sent.Fields();
-  std::tm clock{};
-  clock.tm_year = fields.year - 1900;
-  clock.tm_mon = fields.month - 1;
-  clock.tm_mday = fields.day;
-  clock.tm_hour = fields.hour;
-  clock.tm_min = fields.minute;
-  clock.tm_wday = fields.dayOfWeek - 1;
+  std::tm clock = CalendarOf(sent);
   clock.tm_gmtoff = ReadZone(settings.StartSendZone).value_or(ZoneHere(sent)) * 60L;
   return clock;
 }

@@ -363,6 +363,7 @@ std::vector<TRecord::TNews> TRecord::News(const std::map<std::string, TSource> &
 }
 
 bool TRecord::Read(Sender sender) {
+  atWork_.clear();
   const std::string campaigns = FolderOf(WithoutEndSlash(FolderOf(WithoutEndSlash(places_.Shared))));
   if (!DirectoryExists(campaigns)) throw EFileError(campaigns, ENOENT);
   const std::map<std::string, TSource> sources = Sources();

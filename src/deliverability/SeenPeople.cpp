@@ -44,9 +44,12 @@ public:
     std::vector<uint64_t> further;                      // by each of his names: one of them may change
     perhaps_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
     std::vector<std::string> shorter = WithOneLastName(firstNames, words);
-    if (std::string plain = Joined(InPlainLetters(words)); plain != all) {
-      perhaps_.push_back(SeenPerson(plain, SeenBy::Value));
-      shorter.push_back(std::move(plain));
+    std::vector<std::string> plain;
+    for (const std::string &word : words) plain.push_back(InPlainLetters(word));
+    if (plain != words) {
+      std::ranges::sort(plain);
+      shorter.push_back(Joined(plain));
+      perhaps_.push_back(SeenPerson(shorter.back(), SeenBy::Value));
     }
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
@@ -91,16 +94,15 @@ private:
     return all;
   }
   /// "Jaeger" is "Jäger" in the list of a till, and "Mª" is María.
-  static std::vector<std::string> InPlainLetters(std::vector<std::string> words) {
-    for (std::string &word : words) {
-      word = TrimRightChars(FoldText(word), ".");
-      for (const auto &[two, one] : {std::pair("ae", "a"), {"oe", "o"}, {"ue", "u"}, {"ss", "s"}, {"ß", "s"}})
-        word = Replace(word, two, one);
-      for (const auto &[shorter, name] : {std::pair("ma", "maria"), {"fco", "francisco"}})
-        if (word == shorter) word = name;
+  static std::string InPlainLetters(std::string_view word) {
+    std::string plain;
+    for (size_t i = 0; i < word.size(); ++i) {
+      const std::string_view two = word.substr(i, 2);
+      const bool isOne = two == "ae" || two == "oe" || two == "ue" || two == "ss", isSharp = two == "ß";
+      if (word[i] != '.') plain += isSharp ? 's' : word[i];
+      i += isOne || isSharp;
     }
-    std::ranges::sort(words);
-    return words;
+    return plain == "ma" ? "maria" : plain == "fco" ? "francisco" : plain;
   }
   static std::string Joined(const std::vector<std::string> &words) {
     std::string all;

@@ -3,7 +3,6 @@
 #include "base/Utf8.h"
 #include "message/PictureFormats.h"
 #include "shared/Charsets.h"
-
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>

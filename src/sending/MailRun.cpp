@@ -507,8 +507,14 @@ bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
     if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
     progress_.ResumeTime = {};
   }
-  const bool isReplaced = others_ && !others_->SendAtWork().empty() && others_->LastWritten() > 0;
-  if (isReplaced && !stopped_) throw ETovarelle(Loc("qsSentElsewhere")); // whoever rests gives way
+  // Somebody else may have begun when he couldn't see that this send goes on. He gives way as soon as he does.
+  for (int looks = 3; others_ && !stopped_ && !others_->SendAtWork().empty(); --looks) {
+    if (looks == 0 || others_->SendAtWork() < record_->Id()) throw ETovarelle(Loc("qsSentElsewhere"));
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, plan_.OthersInterval, [this] { return stopped_.load(); });
+    lock.unlock();
+    KeepPlace();
+  }
   if (lists_ && !stopped_) lists_->ReadAgain();
   return !stopped_;
 }

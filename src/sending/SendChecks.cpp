@@ -68,15 +68,17 @@ std::vector<std::string> GoneSince(const TSendOrder &planned, const TSendOrder &
 /// agreed to write to them with this one.
 std::vector<std::string> LeaveOutFreed(const TDataList &before, TDataList &people) {
   std::vector<std::string> freed;
-  TEntrySet reached;
-  const int email = people.GetFieldByContent(ContentKind::Email),
-            formerEmail = before.GetFieldByContent(ContentKind::Email);
+  TEntrySet reached, waiting; // several may share an address
+  const int email = people.GetFieldByContent(ContentKind::Email), sent = people.GetFieldByContent(ContentKind::Sent),
+            emailBefore = before.GetFieldByContent(ContentKind::Email),
+            sentBefore = before.GetFieldByContent(ContentKind::Sent);
   for (const TRow row : before.Rows())
-    if (IsSent(row)) reached.Add(TrimView(row.GetField(formerEmail)));
+    (IsSent(row, sentBefore) ? reached : waiting).Add(TrimView(row.GetField(emailBefore)));
   if (reached.Count() == 0) return freed;
   people.SetFlagOfAll(RowFlag::ToDelete, false);
   for (const TRow row : people.Rows())
-    if (const std::string_view address = TrimView(row.GetField(email)); !IsSent(row) && reached.Has(address)) {
+    if (const std::string_view address = TrimView(row.GetField(email));
+        !IsSent(row, sent) && reached.Has(address) && !waiting.Has(address)) {
       row.SetFlag(RowFlag::ToDelete, true);
       freed.emplace_back(address);
     }
@@ -721,8 +723,10 @@ bool TSendChecks::SaveCampaign() {
     return Refuse(Loc("qsSendOtherVersion"), SendPlace::Recipients);
   }
   order_.Message = session_.Snapshot(BuildPurpose::Send); // as it is saved: perhaps in another charset by now
-  const TDataList counted = std::exchange(order_.People, session_.Campaign.Recipients);
-  if (!IsTest()) LeaveOutFreed(counted, order_.People);
+  const bool waitsHere = order_.Numbers.ScheduledSendDate && !session_.Campaign.Preferences.Routing.Use;
+  const TDataList counted = order_.People;
+  if (!waitsHere) order_.People = session_.Campaign.Recipients; // else TakePeople compares them with those of its time
+  if (!waitsHere && !IsTest()) LeaveOutFreed(counted, order_.People);
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
   if (order_.Message.WebCopy) {
     order_.WebCopyFolder = NewWebCopyFolder(session_.Campaign.Preferences.CampaignId);

@@ -705,7 +705,6 @@ void TSendSession::Abort() {
   }
 }
 
-/// The plan of another campaign stays.
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
@@ -726,10 +725,9 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (run_) view_.Waiting = report_.Waiting(order_, *run_);
   note([&] { report_.WriteSummary(order_, run_.get(), status); });
   emit HistoryChanged();
-  note(
-      [&] { otherPlace = rooms_.StoreSending(!reached.empty()); }); // nobody may be there to answer that a disk is full
-  if (!endsWithProgram_ && !order_.IsTest()) // else the next start asks whether the others shall still get it
-    note([&] { ForgetPlannedSend(session_.Settings, plan); });
+  note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
+  // Not before: a full disk may be asked about when nobody is there, and the next start asks whether the others shall still get it.
+  if (!endsWithProgram_ && !order_.IsTest()) note([&] { ForgetPlannedSend(session_.Settings, plan); });
   note([&] { report_.Post(order_, run_.get(), status); });
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   const bool mayLeaveDoubt = run_ && !order_.IsTest();

@@ -7,7 +7,6 @@
 #include <chrono>
 #include <cstdio>
 #include <ctime>
-#include <optional>
 
 namespace {
 
@@ -99,23 +98,30 @@ int64_t SecondsBetween(TDateTime a, TDateTime b) {
   return a && b ? std::abs(a.Milliseconds() - b.Milliseconds()) / 1000 : 0;
 }
 
+std::tm CalendarOf(TDateTime date) {
+  const TDateTime::TFields fields = date.Fields();
+  std::tm calendar{};
+  calendar.tm_year = fields.year - 1900;
+  calendar.tm_mon = fields.month - 1;
+  calendar.tm_mday = fields.day;
+  calendar.tm_hour = fields.hour;
+  calendar.tm_min = fields.minute;
+  calendar.tm_wday = fields.dayOfWeek - 1;
+  calendar.tm_isdst = -1;
+  return calendar;
+}
+
 TDateTime LocalToUTC(TDateTime local) {
   if (!local) return local;
-  const TDateTime::TFields fields = local.Fields();
-  const auto offset = [&](int isSummer) {
-    std::tm calendar{};
-    calendar.tm_year = fields.year - 1900;
-    calendar.tm_mon = fields.month - 1;
-    calendar.tm_mday = fields.day;
-    calendar.tm_hour = fields.hour;
-    calendar.tm_min = fields.minute;
-    calendar.tm_isdst = isSummer;
+  std::tm calendar = CalendarOf(local);
+  calendar.tm_isdst =
+      1; // of an hour that comes twice it is the first one: else mktime() takes the one that it met last
+  std::mktime(&calendar);
+  if (calendar.tm_isdst != 1) {
+    calendar = CalendarOf(local);
     std::mktime(&calendar);
-    return calendar.tm_isdst == isSummer || isSummer < 0 ? std::optional(calendar.tm_gmtoff) : std::nullopt;
-  };
-  // Of an hour that comes twice it is the first one: else mktime() takes the one that it met last.
-  const auto summer = offset(1);
-  return IncSecond(local, -(summer ? *summer : *offset(-1)));
+  }
+  return IncSecond(local, -calendar.tm_gmtoff);
 }
 
 TDateTime UTCToLocal(TDateTime utc) { return utc ? IncSecond(utc, OffsetFromUTC(utc)) : utc; }

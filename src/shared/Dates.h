@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <ctime>
 #include <string>
 #include <string_view>
 
@@ -38,6 +39,8 @@ TDateTime IncDay(TDateTime date, int64_t days);
 /// Whole seconds, never negative.
 int64_t SecondsBetween(TDateTime a, TDateTime b);
 
+/// As the C library takes it, which finds out whether it was summer time.
+std::tm CalendarOf(TDateTime date);
 /// With the difference to UTC that was in force on that date: summer shows summer time in winter too.
 TDateTime LocalToUTC(TDateTime local);
 TDateTime UTCToLocal(TDateTime utc);

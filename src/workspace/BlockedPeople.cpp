@@ -173,7 +173,8 @@ std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string
        ParseTokens(ReadFileIfExists(campaignFolder + CampaignFile::Journal).value_or(""), "\r\n"))
     if (!namesOthers(line)) journal += line + "\r\n";
   if (auto nodes = TSendHistory::FromText(ReadFileIfExists(campaignFolder + CampaignFile::History).value_or(""))) {
-    std::erase_if(nodes->Nodes, [&](const THistoryNode &node) { return namesOthers(node.Text); });
+    for (size_t i = nodes->Nodes.size(); i-- > 0;)
+      if (namesOthers(nodes->Nodes[i].Text)) nodes->Erase(i);
     history = nodes->ToText();
   }
   return sends;

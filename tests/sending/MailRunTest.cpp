@@ -10,6 +10,7 @@
 #include "support/MailServer.h"
 #include "support/Share.h"
 #include "support/TemporaryFolder.h"
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <future>
@@ -230,17 +231,19 @@ TEST_F(MailRun, WhoRestsGivesWayToAColleagueWhoSendsMeanwhile) {
   plan.PauseLength = 3600s;
   plan.OthersInterval = 0ms;
   const std::string record = plan.Record.Shared + "colleague.sent";
+  std::atomic<bool> hasEnded = false;
   TMailRun run(plan);
   std::thread person([&] {
     while (!run.Progress().IsPaused) std::this_thread::sleep_for(1ms);
     std::string text = "sent 1 1-2 there 1 - 1\n";
-    for (int i = 3; i < 5; ++i) {
-      WriteFile(record, text += "? " + KeyOfAddress("a" + std::to_string(i) + "@x.example", plan.Recipients) + "\n+\n");
-      std::this_thread::sleep_for(1500ms);
+    for (int i = 0; !hasEnded; ++i) {
+      WriteFile(record, text += "? " + KeyOfAddress("b" + std::to_string(i) + "@x.example", plan.Recipients) + "\n+\n");
+      std::this_thread::sleep_for(100ms);
+      if (i == 25) run.Resume();
     }
-    run.Resume();
   });
   EXPECT_EQ(run.Run(), Loc("qsSentElsewhere"));
+  hasEnded = true;
   person.join();
   EXPECT_THAT(server.Mails(), SizeIs(2));
 }

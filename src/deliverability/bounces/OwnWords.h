@@ -6,11 +6,11 @@
 
 /// Lines in UTF-8, none of them empty.
 struct TOwnWords {
-  std::string
-      Words; // his signature is among them where nothing sets it apart. A line right below a quoted one begins with ">":
-             // it may be his answer, or the end of a line that his mail program has broken
-  std::string
-      Beside; // in his signature, or where the answered mail seems to stand: he may have written it all the same
+  /// His signature is among them where nothing sets it apart. A line right below a quoted one begins with ">": it may be his
+  /// answer, or the end of a line that his mail program has broken.
+  std::string Words;
+  /// In his signature, or where the answered mail seems to stand: he may have written it all the same.
+  std::string Beside;
 };
 /// The message must have been read with the profile ReturnedMail.
 TOwnWords OwnWords(const TParsedMsg &msg);

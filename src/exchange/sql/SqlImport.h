@@ -39,10 +39,10 @@ public:
   /// The same in two steps for who has nobody to ask: the first runs on any thread and needs nothing of the program.
   struct TFetched {
     std::vector<TFetchedTable> Tables = {}; // all or none
-    std::vector<std::string> Addresses =
-        {}; // of all tables, when one has other columns and their people can't be taken over
-    std::vector<TDataList> People = {}; // they themselves, then
-    std::string Error = {};             // empty without a database, too
+    // Instead of them when one has other columns, and its people can't be taken over:
+    std::vector<std::string> Addresses = {};
+    std::vector<TDataList> People = {};
+    std::string Error = {}; // empty without a database, too
   };
   std::function<TFetched()> FetchOfRecipients() const;
   /// The stored list of any campaign without those whom its databases don't name any more; nothing when they can't be asked.
