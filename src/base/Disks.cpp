@@ -4,11 +4,16 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <fcntl.h>
+#include <future>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <sys/stat.h>
+#include <thread>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -64,6 +69,29 @@ bool IsDiskAway(const std::string &path) {
   const auto isOn = IsOnDisk(path);
   const std::lock_guard lock(disksMutex);
   return std::ranges::any_of(disks, [&](const std::string &disk) { return isOn(disk) && !IsMounted(disk); });
+}
+
+bool IsDiskAnswering(const std::string &path) {
+  if (!hasDisks) return true;                         // asked several times a second
+  constexpr std::chrono::milliseconds patience(1500); // most answer within a hundredth of it
+  static std::mutex mutex;
+  static std::map<std::string, std::future<bool>> waiting;
+  const std::lock_guard lock(mutex);
+  std::future<bool> &answer = waiting[path];
+  const bool isHanging = answer.valid();
+  if (!isHanging) {
+    std::packaged_task<bool()> ask([path] {
+      struct statx info; // from the share itself: what this machine remembers of it would answer at once
+      statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_MTIME, &info);
+      return !IsDiskAway(path);
+    });
+    answer = ask.get_future();
+    std::thread(std::move(ask)).detach();
+  }
+  if (answer.wait_for(isHanging ? std::chrono::milliseconds() : patience) != std::future_status::ready) return false;
+  const bool isThere = answer.get();
+  waiting.erase(path);
+  return isThere;
 }
 
 void ForgetDiskOf(const std::string &path) {

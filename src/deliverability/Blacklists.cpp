@@ -1,4 +1,5 @@
 #include "deliverability/Blacklists.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
@@ -617,7 +618,7 @@ void TBlacklists::ForgetExpected(TList &list) {
 /// As soon as a list has changed: an older file may come back long before the next send.
 void TBlacklists::NoteLists() {
   for (TList *list : Lists()) NoteEntered(*list);
-  if (noting_.Running() || Pool.Items().empty()) return;
+  if (noting_.Running() || Pool.Items().empty() || !IsDiskAnswering(Pool.Folder())) return;
   std::vector<std::string> paths = ListsWatchedForLosses();
   std::vector<TFileStamp> stamps;
   for (const std::string &path : paths) stamps.push_back(TFileStamp::Of(path));

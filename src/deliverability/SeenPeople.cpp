@@ -146,18 +146,6 @@ struct TPeopleHere {
   bool HasOther(const TSeenAddress &seen) const {
     return Addresses.contains(seen.Address) && !std::ranges::binary_search(People, seen);
   }
-  /// Of those who have said no, by address: whose number stands here. Without it whoever is called so and lives there may have
-  /// been registered anew.
-  template <class TSaidNo>
-  std::unordered_set<uint64_t> NumberedAmong(const TSaidNo &saidNo, const TSeenAddresses &seen) const {
-    std::unordered_set<uint64_t> numbered;
-    if (saidNo.empty()) return numbered;
-    for (const TSeenAddress &person : People)
-      if (KindOfSeen(person.Person) == SeenBy::Number)
-        for (const TSeenAddress &known : seen.Of(person.Person))
-          if (saidNo.contains(known.Address)) numbered.insert(known.Address);
-    return numbered;
-  }
   static uint64_t Both(const TSeenAddress &person) { return std::rotl(person.Person, 1) ^ person.Address; }
   uint64_t AnyNumberOf(const TSeenAddress &person) const {
     const auto found = Numbered.find(Both(person));
@@ -188,15 +176,20 @@ static void AddAlike(const TDataList &list, const std::unordered_multimap<uint64
 
 TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &asked, TSeenAddresses &seen) {
   std::unordered_map<uint64_t, std::string_view> saidNo, otherOf; // by address
-  std::unordered_multimap<uint64_t, TSeenAddress> alike, renumbered;
+  std::unordered_multimap<uint64_t, TSeenAddress> alike;
+  std::vector<std::pair<uint64_t, TSeenAddress>> renumbered; // have another number than there
+  std::unordered_set<uint64_t> numbered;                     // former addresses of those whose numbers stand here
   for (const std::string &who : asked) saidNo.emplace(SeenAddress(who), who);
   const TPeopleHere here(list);
-  const std::unordered_set<uint64_t> numbered = here.NumberedAmong(saidNo, seen);
   std::vector<TSeenAddress> added;
   for (auto first = here.People.begin(); first != here.People.end();) {
     const auto end = std::ranges::upper_bound(first, here.People.end(), first->Person, {}, &TSeenAddress::Person);
     const std::span<const TSeenAddress> known = seen.Of(first->Person);
     const SeenBy kind = KindOfSeen(first->Person);
+    if (kind == SeenBy::Number)
+      for (const TSeenAddress &each : known)
+        if (const uint64_t address = each.Address & ~TSeenAddresses::Beside; !here.Addresses.contains(address))
+          numbered.insert(address);
     const bool areMany =
         TSeenAddresses::AreMany(kind, std::span(first, end), saidNo) || TSeenAddresses::AreMany(kind, known, saidNo);
     for (const TSeenAddress &person : std::ranges::subrange(first, end)) {
@@ -212,8 +205,8 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
         if (other.Address == person.Address || other.Address & TSeenAddresses::Beside || here.HasOther(other)) continue;
         const auto no = saidNo.find(other.Address);
         if (number && seen.Has({number, other.Address})) {
-          if (no != saidNo.end() && !numbered.contains(other.Address))
-            renumbered.emplace(person.Address, TSeenAddress{person.Person, other.Address});
+          if (!here.Addresses.contains(other.Address))
+            renumbered.emplace_back(person.Address, TSeenAddress{person.Person, other.Address});
           continue;
         }
         alike.emplace(person.Address, TSeenAddress{person.Person, other.Address});
@@ -222,6 +215,8 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
     }
     first = end;
   }
+  for (const auto &[address, other] : renumbered) // without the former one he may have been registered anew
+    if (!numbered.contains(other.Address)) alike.emplace(address, other);
   std::ranges::sort(added);
   seen.Add(added);
 
@@ -232,10 +227,7 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
       if (const auto other = otherOf.find(SeenAddress(row.GetField(email))); other != otherOf.end())
         met.Others.emplace(other->second, TrimView(row.GetField(email)));
   if (!alike.empty()) AddAlike(list, alike, met.Alike);
-  if (!renumbered.empty()) {
-    std::vector<TAlikePerson> people;
-    AddAlike(list, renumbered, people);
-    for (const TAlikePerson &person : people) met.Others.emplace(saidNo.at(person.Other), person.Address);
-  }
+  for (const TAlikePerson &person : met.Alike)
+    if (const auto no = saidNo.find(person.Other); no != saidNo.end()) met.Others.emplace(no->second, person.Address);
   return met;
 }

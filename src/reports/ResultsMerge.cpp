@@ -1,10 +1,12 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/Record.h"
+#include "campaign/SeenFiles.h"
 #include "campaign/StoredText.h"
 #include "recipients/ColumnRules.h"
 #include "reports/HitsOfPeople.h"
@@ -264,13 +266,17 @@ int BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places)
   return added;
 }
 
-TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSource source, TProgress *progress) {
+/// None when somebody else has written there meanwhile, a save or the results that another computer fetched, too.
+std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePlaces &places, TSource source,
+                                       TProgress *progress) {
   const bool anew = source == TSource::Archive;
+  const TSeenFiles seen = TSeenFiles::In(folder);
+  if (!anew && !FileExists(folder + ResultsFile::Delivered)) return TMergeCounters(); // the other one had the same
   const std::string message = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
   int64_t last = LastKnownHit(folder, message).value_or(0);
   const std::string delivered =
       anew ? ReadArchive(folder) : TakeNewHits(ReadFile(folder + ResultsFile::Delivered), last);
-  if (anew && TrimView(delivered).empty()) return {};
+  if (anew && TrimView(delivered).empty()) return TMergeCounters();
   TCampaignDocument campaign;
   LoadRecipients(campaign, folder);
   TIni included = TIni::FromFile(folder + CampaignFile::Included);
@@ -295,8 +301,8 @@ TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSou
                       FirstMinute(settings));
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
-  if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
-  if (anew) merge.Said.Doubtful.clear();           // all of it was heard before
+  if (anew && merge.Counters.Hits == 0) return TMergeCounters(); // the old ones stay
+  if (anew) merge.Said.Doubtful.clear();                         // all of it was heard before
   const bool wasSentFromHere = !message.empty() || !settings.ReadString("Tracking", "FormerIDs").empty();
   if (anew && (!wasSentFromHere || FileExists(folder + ResultsFile::Simulated))) {
     merge.Said = {};
@@ -311,9 +317,21 @@ TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSou
     if (last > 0) files.Put(ResultsFile::LastHit, message + "\t" + std::to_string(last) + "\r\n");
     files.Put(CampaignFile::OwedDeletion, message);
   }
-  files.Commit();
+  {
+    const TFolderLock lock(folder);
+    if (seen.AreTouched(folder)) return std::nullopt;
+    files.Commit();
+  }
   merge.Counters.Unsubscribed = BlacklistUnsubscribed(folder, places);
   return merge.Counters;
+}
+
+TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSource source, TProgress *progress) {
+  constexpr int tries = 3;
+  for (int i = 0; i < tries; ++i)
+    if (const auto counters = TryMerge(folder, places, source, progress)) return *counters;
+  const TFolderLock lock(folder); // long for who saves there
+  return TryMerge(folder, places, source, progress).value_or(TMergeCounters());
 }
 
 } // namespace

@@ -116,7 +116,8 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
     if (!isDirty) putOff_.reset(); // there is nothing left to decide
     if (!isDirty || isLooking_ || !timer_.isActive()) return;
     const auto look = [this] { // what is taken back at once, such as dates of results, is no change
-      if (HasChanges() && w_.Campaign.Place() && !isLooking_ && !IsWorking()) LookAtPen();
+      const bool isToBeSeen = HasChanges() && w_.Campaign.Place() && !isLooking_ && !IsWorking();
+      if (isToBeSeen && LookAtFolder() == FolderState::There) LookAtPen();
     };
     QMetaObject::invokeMethod(this, look, Qt::QueuedConnection);
   });

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/SeenPeople.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -531,6 +532,34 @@ TEST_F(Blacklists, WhoHasSaidNoAndIsRegisteredAnewIsAskedAbout) {
     ask.Answer(Modal::No);
     lists.CreateRowlists(true);
     EXPECT_EQ(ask.Asked.size(), isThere ? 0U : 1U) << "two who stand there side by side are two";
+  }
+}
+
+/// A refresh had lost him, and the shop registered him anew.
+TEST(SeenPeople, KnowWhoComesBackWithAnotherNumber) {
+  const auto list = [](const std::string &people) {
+    TDataList list;
+    list.LoadFromText("id\tnombre\tapellidos\temail\tciudad\n8\tPía\tSanz\tpia@x.example\tLugo\n" + people);
+    NormaliseColumns(list, {});
+    return list;
+  };
+  const std::string former = "51\tTomás\tOlmedo\ttomas@old.example\tLugo\n",
+                    anew = "70\tTomás\tOlmedo\ttomas@new.example\tLugo\n",
+                    moved = "51\tTomás\tOlmedo\ttomas@third.example\tVigo\n";
+  struct {
+    std::string people;
+    std::set<std::string> alike;
+  } const cases[] = {
+      {anew, {"tomas@new.example"}},
+      {anew + former, {}},
+      {anew + moved, {"tomas@third.example"}}, // side by side: two people
+  };
+  for (const auto &[people, alike] : cases) {
+    TSeenAddresses seen("");
+    MeetPeople(list(former), {}, seen);
+    std::set<std::string> found;
+    for (const TAlikePerson &person : MeetPeople(list(people), {}, seen).Alike) found.insert(person.Address);
+    EXPECT_EQ(found, alike) << people;
   }
 }
 

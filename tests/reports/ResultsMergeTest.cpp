@@ -15,8 +15,10 @@
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
+#include <functional>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <utility>
 
 using namespace testing;
 
@@ -332,6 +334,28 @@ TEST_F(ResultsMerge, AnUnsubscriptionThatNoListTookStaysDue) {
   std::filesystem::remove(lists + "DefaultEmails.dbe");
   EXPECT_EQ(MergeNewResults(campaign, {lists}), TMergeCounters()) << "the hits count already";
   EXPECT_THAT(ReadFile(lists + "DefaultEmails.dbe"), HasSubstr("bob@x.example"));
+}
+
+/// A colleague saves the list while it is counted, and his program fetches the same results.
+TEST_F(ResultsMerge, LosesNothingThatOthersWriteMeanwhile) {
+  struct TMeanwhile : TProgress {
+    bool Step(int64_t, int64_t) override {
+      if (const auto act = std::exchange(Act, nullptr)) act();
+      return true;
+    }
+    void Say(std::string_view) override {}
+    std::function<void()> Act;
+  } meanwhile;
+  const std::string delivered = campaign + "Tracking/Results.last", hit = "202412240830\t" + Anne + "\t-1\t#7\r\n";
+  WriteFile(delivered, hit);
+  meanwhile.Act = [&] { WriteList("anne@x.example\t\t\t\t\r\nnew@x.example\t\t\t\t\r\n"); };
+  EXPECT_EQ(MergeNewResults(campaign, {lists}, &meanwhile).Hits, 1);
+  EXPECT_THAT(Lines("Recipients/Recipients.txt"), ElementsAre("anne@x.example\t1\t1\t\t", "new@x.example\t\t\t\t"));
+
+  WriteFile(delivered, "202412240930\t" + Anne + "\t-1\t#8\r\n");
+  meanwhile.Act = [&] { EXPECT_EQ(MergeNewResults(campaign, {lists}).Hits, 1); };
+  EXPECT_EQ(MergeNewResults(campaign, {lists}, &meanwhile).Hits, 0);
+  EXPECT_EQ(RebuildResults(campaign, {lists}).Hits, 2);
 }
 
 TEST_F(ResultsMerge, RebuildsFromTheArchive) {
