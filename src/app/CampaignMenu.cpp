@@ -1,4 +1,5 @@
 #include "app/CampaignMenu.h"
+#include "base/Disks.h"
 #include "base/Paths.h"
 #include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
@@ -66,5 +67,6 @@ void TCampaignMenu::MruUpdateMenu() {
     recent_[i]->setChecked(recent_[i]->isCheckable());
   }
   recentLine_->setVisible(!folders.empty());
-  archive_->setEnabled(!GetCampaigns(workspace_.Folders.Campaigns, workspace_.Campaign.Folder).empty());
+  const bool canRead = StateOfDisk(workspace_.Folders.Campaigns) != DiskState::Silent;
+  archive_->setEnabled(canRead && !GetCampaigns(workspace_.Folders.Campaigns, workspace_.Campaign.Folder).empty());
 }

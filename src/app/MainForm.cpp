@@ -129,6 +129,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
     const std::shared_ptr<void> keys = page == pages_->currentIndex() ? nullptr : TakeKeysFromPage();
     PostCommand(this, "page", [this, keys] { ShowWantedPage(); });
   });
+  SetCommandsPossible([watch = QPointer(&workspace.Watch)] { return !watch || watch->IsAnswering(); });
   FlagsChanged();
 
   workspace.Program.WriteDefaultRegistry(workspace.Settings);
@@ -524,7 +525,8 @@ bool TMainForm::MayClose() {
                  Picture::Information);
     return false;
   }
-  return Page()->MayClose() && workspace_.Campaigns.DirtyWork() && workspace_.Sending.MayEnd();
+  return workspace_.Watch.IsAnswering() && Page()->MayClose() && workspace_.Campaigns.DirtyWork() &&
+         workspace_.Sending.MayEnd();
 }
 
 bool TMainForm::MayEnd() {

@@ -71,27 +71,25 @@ bool IsDiskAway(const std::string &path) {
   return std::ranges::any_of(disks, [&](const std::string &disk) { return isOn(disk) && !IsMounted(disk); });
 }
 
-bool IsDiskAnswering(const std::string &path) {
-  if (!hasDisks) return true;                         // asked several times a second
+DiskState StateOfDisk(const std::string &path) {
+  if (!hasDisks) return DiskState::There;             // asked several times a second
   constexpr std::chrono::milliseconds patience(1500); // most answer within a hundredth of it
   static std::mutex mutex;
   static std::map<std::string, std::future<bool>> waiting;
   const std::lock_guard lock(mutex);
   std::future<bool> &answer = waiting[path];
-  const bool isHanging = answer.valid();
-  if (!isHanging) {
-    std::packaged_task<bool()> ask([path] {
-      struct statx info; // from the share itself: what this machine remembers of it would answer at once
-      statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_MTIME, &info);
-      return !IsDiskAway(path);
-    });
-    answer = ask.get_future();
-    std::thread(std::move(ask)).detach();
-  }
-  if (answer.wait_for(isHanging ? std::chrono::milliseconds() : patience) != std::future_status::ready) return false;
-  const bool isThere = answer.get();
-  waiting.erase(path);
-  return isThere;
+  constexpr auto ready = std::future_status::ready;
+  if (answer.valid() && answer.wait_for(std::chrono::seconds()) != ready) return DiskState::Silent;
+  // Also when an answer has come at last: it may have stood there for long.
+  std::packaged_task<bool()> ask([path] {
+    struct statx info; // from the share itself: what this machine remembers of it would answer at once
+    statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_MTIME, &info);
+    return !IsDiskAway(path);
+  });
+  answer = ask.get_future();
+  std::thread(std::move(ask)).detach();
+  if (answer.wait_for(patience) != ready) return DiskState::Silent;
+  return answer.get() ? DiskState::There : DiskState::Away;
 }
 
 void ForgetDiskOf(const std::string &path) {

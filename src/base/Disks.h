@@ -14,8 +14,8 @@ void ForgetDiskOf(const std::string &path);
 bool AreDisksRemembered();
 /// The path lies on a disk that is remembered and isn't there now.
 bool IsDiskAway(const std::string &path);
-/// The path's disk is there and answers. Whoever asks anything of a share that hangs waits as long as it does; this waits for a
-/// moment, once.
-bool IsDiskAnswering(const std::string &path);
+enum class DiskState { There, Away, Silent };
+/// Whoever asks anything of a share that hangs waits as long as it does; this waits for a moment, once.
+DiskState StateOfDisk(const std::string &path);
 /// Throws EFileError when the disk is away.
 void RefuseWithoutDisk(const std::string &path);

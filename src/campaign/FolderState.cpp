@@ -10,7 +10,7 @@ FolderState StateOfFolder(const TCampaign &campaign) {
 }
 
 FolderState StateOfFolder(const std::string &campaignFolder, const TOpenFolder &place) {
-  if (!IsDiskAnswering(campaignFolder)) return FolderState::Away;
+  if (StateOfDisk(campaignFolder) != DiskState::There) return FolderState::Away;
   if (!place.IsGone()) return FolderState::There;
   if (!place.MovedTo().empty()) return FolderState::Moved;
   const std::string above = FolderAbove(campaignFolder);

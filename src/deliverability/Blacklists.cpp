@@ -299,7 +299,7 @@ bool TBlacklists::DirtyWorkAll(Question question) {
 
 /// Nobody is asked: somebody who types an address would answer without reading, and lose it.
 void TBlacklists::CheckFiles() {
-  if (isAsking_ || !isLoaded_) return;
+  if (isAsking_ || !isLoaded_ || StateOfDisk(Pool.Folder()) == DiskState::Silent) return;
   const QScopedValueRollback asking(isAsking_, true);
   Load();
   bool isNew = false;
@@ -618,7 +618,7 @@ void TBlacklists::ForgetExpected(TList &list) {
 /// As soon as a list has changed: an older file may come back long before the next send.
 void TBlacklists::NoteLists() {
   for (TList *list : Lists()) NoteEntered(*list);
-  if (noting_.Running() || Pool.Items().empty() || !IsDiskAnswering(Pool.Folder())) return;
+  if (noting_.Running() || Pool.Items().empty() || StateOfDisk(Pool.Folder()) != DiskState::There) return;
   std::vector<std::string> paths = ListsWatchedForLosses();
   std::vector<TFileStamp> stamps;
   for (const std::string &path : paths) stamps.push_back(TFileStamp::Of(path));

@@ -4,10 +4,12 @@
 #include <QWidget>
 #include <memory>
 #include <set>
+#include <utility>
 
 namespace {
 
 std::multiset<const QWidget *> busyWindows; // with a command that runs
+std::function<bool()> areCommandsPossible;
 
 /// A menu belongs to the window that it opens over.
 const QWidget *WindowOf(const QObject *object) {
@@ -33,6 +35,8 @@ void PostCommand(QObject *owner, const std::string &name, std::function<void()> 
     if (IsCovered(window) || busyWindows.contains(window)) return;
     const auto busy = busyWindows.insert(window);
     const std::shared_ptr<void> end(nullptr, [busy](void *) { busyWindows.erase(busy); });
-    work();
+    if (!areCommandsPossible || areCommandsPossible()) work();
   });
 }
+
+void SetCommandsPossible(std::function<bool()> arePossible) { areCommandsPossible = std::move(arePossible); }

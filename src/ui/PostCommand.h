@@ -9,3 +9,5 @@ class QObject;
 /// running by then, or when a dialog covers the window, since it was chosen before the person saw that. What an open
 /// dialog posts for itself runs.
 void PostCommand(QObject *owner, const std::string &name, std::function<void()> work);
+/// Asked before each: what it needs may be out of reach. It tells the person why not.
+void SetCommandsPossible(std::function<bool()> arePossible);

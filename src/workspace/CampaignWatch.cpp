@@ -1,4 +1,5 @@
 #include "workspace/CampaignWatch.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
@@ -153,6 +154,14 @@ void TCampaignWatch::ShowNotice() {
                              : writer_ ? LocFormat("qsWriterNow", writer_->Name, WhenInWords(writer_->Since))
                                        : "";
   emit NoticeChanged(QString::fromStdString(notice));
+}
+
+bool TCampaignWatch::IsAnswering() const {
+  const TCampaign &campaign = w_.Campaign;
+  const auto isSilent = [](const std::string &folder) { return StateOfDisk(folder) == DiskState::Silent; };
+  if (!campaign.Place() || (!isSilent(campaign.Folder) && !isSilent(w_.Folders.Blacklists))) return true;
+  w_.Ask.Tell(LocFormat("qsFolderAwayWait", campaign.Name()), Picture::Stopped);
+  return false;
 }
 
 FolderState TCampaignWatch::LookAtFolder() {

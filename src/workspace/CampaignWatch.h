@@ -44,6 +44,8 @@ public:
   /// write needs the pen, whether anything was changed or not.
   enum class Purpose { Read, Write };
   Found Look(Purpose purpose = Purpose::Read);
+  /// False, with a word about it, while the disk or share hangs: so would whoever reads or writes there.
+  bool IsAnswering() const;
   /// Undecided since the files couldn't be read, not by the person's choice.
   bool HasFailed() const { return hasFailed_; }
   /// The pen goes on to others in a moment.
