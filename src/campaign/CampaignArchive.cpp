@@ -8,6 +8,7 @@
 #include "campaign/OpenFolder.h"
 #include "campaign/QualityCache.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
@@ -143,6 +144,11 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       // Who tests here, and where this person's lists lie, is nobody else's. It begins anew with the addresses that are usual
       // where it is opened.
       for (const char *own : {"TestEmails", "LastImportFile"}) ini.EraseKey("Others", own);
+      // An agency's campaign may have had other customers.
+      const std::string sender = TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email");
+      const std::vector<std::string> customers = ParseTokens(ini.ReadString("Others", "SentFor"), " ");
+      if (const std::string own = CompanyOf(Trim(sender)); !customers.empty())
+        ini.WriteString("Others", "SentFor", std::ranges::find(customers, own) == customers.end() ? "?" : own);
       if (ini.ReadBool("Routing", "UseRouting", false)) // nobody has looked whose login a copy still has
         ini.EraseKey("SMTP", "UserName");
       // Its folder may name another customer, whose page was the model for this one.

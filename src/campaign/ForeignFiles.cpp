@@ -98,6 +98,8 @@ void KeepShownResults(const std::string &campaignFolder) {
   for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople, CampaignFile::SentElsewhere})
     if (std::string text = ReadFileIfExists(campaignFolder + name).value_or(""); !text.empty())
       kept[campaignFolder + name] = std::move(text);
+  if (const auto results = kept.find(campaignFolder + CampaignFile::TrackingResults); results != kept.end())
+    kept.emplace(campaignFolder + GivenResults, results->second);
   DelTree(campaignFolder + CampaignFolder::Tracking);
   if (!kept.empty()) ForcePath(campaignFolder + CampaignFolder::Tracking);
   for (const auto &[path, text] : kept) WriteFile(path, text);

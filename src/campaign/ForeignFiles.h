@@ -62,6 +62,8 @@ bool WasSentFromHere(const std::string &campaignFolder, const std::string &place
 std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignFolder, const std::string &place,
                                                     const std::string &ownData);
 /// Only the results stay, which are shown by their own page alone: by the rest hits would be counted, or passed over.
+/// Apart from what the service delivers later: nothing else tells of them when the results are made anew.
+constexpr const char *GivenResults = "Tracking/Given.txt"; // as "Results.txt"
 void KeepShownResults(const std::string &campaignFolder);
 /// Takes from a campaign all that speaks of messages and people elsewhere. Its results stay, which are only shown.
 void ForgetForeignMessages(const std::string &campaignFolder);

@@ -17,6 +17,6 @@ struct TTextFileKind {
 /// None when the person gave up, also when the charset couldn't be told. A plain text becomes HTML where that is wanted;
 /// a page brings its pictures as a message does (see PageImport.h).
 std::optional<std::string> ImportText(TSession &session, const TTextFileKind &kind, const std::string &caption);
-/// HTML as UTF-8, other texts as UTF-16, which all programs for texts know by their first bytes. Asks again when the file
+/// HTML with its pictures inside, as UTF-8, other texts as UTF-16, which all programs for texts know by their first bytes. Asks again when the file
 /// can't be written.
 void ExportText(TSession &session, const TTextFileKind &kind, const std::string &caption, std::string_view text);

@@ -95,7 +95,10 @@ ContentKind FromExportedName(std::string_view word) {
   for (const TKnownContent &content : KnownContents)
     for (std::string_view rest = content.headers; word.size() >= longestOfDbase - 1 && !rest.empty();) {
       const std::string_view known = rest.substr(0, rest.find('|'));
-      if (known.substr(0, longestOfDbase).starts_with(word) && known.size() > word.size()) return content.kind;
+      const bool isCut = known.substr(0, longestOfDbase).starts_with(word) && known.size() > word.size();
+      const bool isGuess =
+          content.kind == ContentKind::Email && known[word.size()] == ' '; // "customer" has gone on in any way
+      if (isCut && !isGuess) return content.kind;
       rest.remove_prefix(std::min(known.size() + 1, rest.size()));
     }
   return ContentKind::None;

@@ -16,6 +16,9 @@
 #include "shared/Urls.h"
 #include <QByteArray>
 #include <filesystem>
+#include <functional>
+#include <optional>
+#include <set>
 
 namespace {
 
@@ -96,12 +99,18 @@ std::string TIncludedPictures::TakeData(std::string_view html) const {
   });
 }
 
-std::string TIncludedPictures::TakeObjects(std::string_view html) const {
+std::string TIncludedPictures::TakeObjects(std::string_view html, std::string_view before) const {
+  std::set<std::string, std::less<>> known;
+  if (PosFromNoCase("file:", before) != before.npos)
+    ChangeAddressesOf(before, [&](std::string_view address, AddressPlace) -> std::optional<std::string> {
+      known.emplace(address);
+      return {};
+    });
   return THTMLPARSER::Rewrite(TakeData(html), [&](THTMLITEM &item) {
     ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
       const auto path = PathOfReference(address);
       if (!path || place == AddressPlace::Link || place == AddressPlace::FormAction) return {};
-      if (IsInside(*path, folder_ + "Html/")) return {};
+      if (IsInside(*path, folder_ + "Html/") || known.contains(address)) return {};
       const std::string file = FindWhateverCase(*path);
       if (!FileExists(file) || !IsMadeForOthers(file)) return {};
       const bool isPicture = !PictureExtension(ReadFile(file).substr(0, 64)).empty();

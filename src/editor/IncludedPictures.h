@@ -23,9 +23,9 @@ public:
   std::string TakeBytes(std::string_view bytes, const std::string &name) const;
 
   /// A source that was edited as text: the pictures, style sheets and sounds that it shows come into the campaign, of the
-  /// files that TakeNamed takes. Others keep their address, which stops the message: a stranger may have named them, also
-  /// where this person has changed but a letter.
-  std::string TakeObjects(std::string_view html) const;
+  /// files that TakeNamed takes. Others keep their address, which stops the message, and so does what `before` showed already:
+  /// a stranger may have named them, where this person has changed but a letter.
+  std::string TakeObjects(std::string_view html, std::string_view before = "") const;
 
   /// Pictures that stand within the page, as in one that was saved as a single file: large webmails show none of them.
   std::string TakeData(std::string_view html) const;

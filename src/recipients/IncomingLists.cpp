@@ -432,7 +432,7 @@ bool TIncomingLists::SettleNamesakes(std::vector<TNamesake> people) {
 bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached) {
   std::vector<TNamesake> others = imported.Namesakes;
   std::erase_if(others, [&](const TNamesake &person) { return !HasItThere(person, reached, imported.List); });
-  const std::vector<TNamesake> mistyped = TakeMistyped(others);
+  const std::vector<TNamesake> mistyped = TakeMistyped(others, imported.List);
   return AskWhetherAgain(mistyped, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}, imported) &&
          AskWhetherAgain(others, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"}, imported);
 }
@@ -510,8 +510,8 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMa
 }
 
 /// Who has the message from an address that was corrected since.
-static std::vector<TNamesake> ReachedMistyped(const TDataList &before, const std::vector<TMovedPerson> &moved,
-                                              const TReachedPeople &reached) {
+static std::vector<TNamesake> ReachedMistyped(const TDataList &before, const TDataList &now,
+                                              const std::vector<TMovedPerson> &moved, const TReachedPeople &reached) {
   const auto addresses = AddressesByKey(before);
   std::vector<TNamesake> people;
   for (const auto &[former, address] : moved) { // an address or its key
@@ -522,7 +522,7 @@ static std::vector<TNamesake> ReachedMistyped(const TDataList &before, const std
         (isAddress || known != addresses.end()))
       people.push_back({key, isAddress ? former : std::string(known->second), address});
   }
-  return TakeMistyped(people);
+  return TakeMistyped(people, now);
 }
 
 /// The rows of these have got the keys of their former addresses: by them the next refresh finds their rows.
@@ -563,7 +563,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     reached.Restore(renewed);
     others = ReachedAsOthers(renewed, old, reached);
     for (std::string &address : RenamedWithMessage(old, renewed, moved)) again.insert(std::move(address));
-    corrected = ReachedMistyped(old, moved, reached);
+    corrected = ReachedMistyped(old, renewed, moved, reached);
     for (const TNamesake &person : corrected)
       if (!isPersonHere) again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.

@@ -2,6 +2,7 @@
 #include "data/ColumnPairs.h"
 #include "data/RowsWhere.h"
 #include "recipients/SameValues.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -343,7 +344,13 @@ bool MayBeOthers(const TRow &one, const TRow &other) {
   return !std::ranges::includes(names, others) && !std::ranges::includes(others, names);
 }
 
-std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people) {
+std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people, const TDataList &now) {
+  std::map<std::string, bool> isInUse; // by former address
+  for (const TNamesake &person : people) isInUse[FoldText(person.Former)] = false;
+  if (const int email = now.GetFieldByContent(ContentKind::Email); !people.empty() && email >= 0)
+    for (const TRow row : now.Rows())
+      if (const auto former = isInUse.find(FoldText(TrimView(row.GetField(email)))); former != isInUse.end())
+        former->second = true;
   constexpr int most = 3; // else a company has renamed its domain, and the former one goes on for a while
   std::map<std::pair<std::string, std::string>, int> renamed;
   const auto domains = [](const TNamesake &person) {
@@ -353,7 +360,8 @@ std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people) {
     if (const auto both = domains(person); both.first != both.second) ++renamed[both];
   const auto others = std::ranges::stable_partition(people, [&](const TNamesake &person) {
     const auto found = renamed.find(domains(person));
-    return !IsMistyped(person.Former, person.Address) || (found != renamed.end() && found->second > most);
+    return isInUse[FoldText(person.Former)] || !IsMistyped(person.Former, person.Address) ||
+           (found != renamed.end() && found->second > most);
   });
   std::vector<TNamesake> mistyped(others.begin(), others.end());
   people.erase(others.begin(), others.end());

@@ -17,5 +17,6 @@ bool HaveOtherNames(const TRow &one, const TRow &other);
 bool HaveOtherFirstNames(const TRow &one, const TRow &other);
 /// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".
 bool MayBeOthers(const TRow &one, const TRow &other);
-/// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay.
-std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people);
+/// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay, and so does whose
+/// former one somebody else has in this list.
+std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people, const TDataList &now);

@@ -165,8 +165,8 @@ void TRenewedPeople::AddFormer(const TRenewedPeople &before, const std::unordere
   const auto isFormer = [this](const std::string &key) { return people_.contains(key) && !IsNamed(key); };
   for (const auto &[key, typed] : before.typed_)
     if (isFormer(key)) typed_.emplace(key, typed);
-  for (const auto &[number, known] : before.numbers_)
-    if (!IsOfValues(number) && isFormer(known.Key)) numbers_.emplace(number, known);
+  for (const auto &[number, known] : before.numbers_) // his address may be another's by now
+    if (!IsOfValues(number) && people_.contains(known.Key)) numbers_.emplace(number, known);
 }
 
 void TRenewedPeople::Forget(size_t table) {

@@ -262,7 +262,8 @@ void TWhoIsWho::FindMoved() {
     else if (!before_.Has(person.Key) && !rows_.contains(person.Key)) {
       const bool isInList = rows_.contains(known->Key);
       const bool isHimself = IsStillNamed(person, *known);
-      if (isInList && isHimself) IsAtBoth(person, *known);
+      const bool isNumbered = !IsKnownByValues(person.Number, person.Table);
+      if (isInList && (isHimself || isNumbered)) IsAtBoth(person, *known); // or a successor is there
       else if (!isInList && (isHimself || !byKey_.contains(known->Key)))
         person.Before = known->Key; // he was deleted here, or has come back
     }

@@ -5,6 +5,7 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/Record.h"
 #include "campaign/SeenFiles.h"
 #include "campaign/StoredText.h"
@@ -243,6 +244,15 @@ std::string ReadArchive(const std::string &folder) {
   return text;
 }
 
+/// Results that were given to the campaign, as the service would deliver them.
+std::string AsDelivered(std::string_view stored) {
+  std::string text;
+  while (!stored.empty())
+    if (const auto hit = ReadStoredHit(TakeLine(stored)); hit && !hit->Virtual)
+      text += fmt::format("{}\t{}\t{}\t{}\r\n", StampOf(*hit), hit->Key, hit->Link, hit->Place);
+  return text;
+}
+
 enum class TSource { Delivered, Archive };
 
 /// In the campaign's own file until the blacklists have them.
@@ -286,20 +296,32 @@ std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePl
     links.Clear();
   }
   TFileSet files(folder);
-  const std::string old = anew ? "" : ReadFileIfExists(folder + CampaignFile::TrackingResults).value_or("");
-  std::string ordered;
-  const std::string_view stored = OrderedResults(old, ordered);
-
-  if (!old.empty() && stored.data() == ordered.data()) files.Put(ResultsFile::Disordered, old);
-
   const std::string beside = files.NewFileBeside(CampaignFile::TrackingResults);
   const TUnsubscribeClicks unsubscribing = UnsubscribeClicksOf(folder, links.Items());
   const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
   const TFreedPeople freed(places.Blacklists, UnsubscribeRulesOf(folder));
-  TResultsMerge merge(campaign.Recipients, links, unsubscribing, freed, stored, beside,
-                      KeptOutOfResults(settings, campaign.Recipients), PeopleOfLetter(folder, settings),
+  const std::set<TRecipientKey> keptOut = KeptOutOfResults(settings, campaign.Recipients);
+  const std::vector<TRecipientKey> reached = PeopleOfLetter(folder, settings);
+  std::string old;
+  TMergeCounters before; // whoever unsubscribed there didn't say it to this sender
+  if (!anew) {
+    old = ReadFileIfExists(folder + CampaignFile::TrackingResults).value_or("");
+  } else if (const auto given = ReadFileIfExists(folder + GivenResults)) {
+    constexpr int32_t never = INT32_MAX; // they don't say who has a message from here
+    TResultsMerge first(campaign.Recipients, links, unsubscribing, freed, "", beside, keptOut, reached, never);
+    first.Merge(AsDelivered(*given), progress);
+    before = first.Counters;
+    old = ReadFile(beside);
+  }
+  std::string ordered;
+  const std::string_view stored = OrderedResults(old, ordered);
+  if (!anew && !old.empty() && stored.data() == ordered.data()) files.Put(ResultsFile::Disordered, old);
+  TResultsMerge merge(campaign.Recipients, links, unsubscribing, freed, stored, beside, keptOut, reached,
                       FirstMinute(settings));
   merge.Merge(delivered, progress);
+  merge.Counters.Hits += before.Hits;
+  merge.Counters.Opens += before.Opens;
+  merge.Counters.Clicks += before.Clicks;
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return TMergeCounters(); // the old ones stay
   if (anew) merge.Said.Doubtful.clear();                         // all of it was heard before

@@ -73,7 +73,13 @@ bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std:
     if (namesDoubtful) history.HistoryWrite(LocFormat("qsDoubtfulResult", static_cast<int>(doubtful.size())), doubtful);
     isWritten = true;
   }
-  return isWritten;
+  if (doubtful.empty() || isWritten) return isWritten;
+  // The program ended between its last message and this history, on a full disk say: nothing else names them.
+  const TDateTime now = TDateTime::Now();
+  TSessionHistory history(campaign.History, false);
+  history.Begin(LocFormat("qsInterruptedSession", TimeText(now)), now);
+  history.HistoryWrite(LocFormat("qsDoubtfulResult", static_cast<int>(doubtful.size())), doubtful);
+  return true;
 }
 
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign) {

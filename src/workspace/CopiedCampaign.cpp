@@ -7,10 +7,15 @@
 #include "campaign/FormerMessages.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/Record.h"
+#include "sending/SentFlags.h"
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
+#include "shared/Emails.h"
+#include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/OwnFiles.h"
+#include "shared/Strings.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/SentFromHere.h"
 #include <filesystem>
 #include <map>
@@ -126,6 +131,14 @@ std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFold
         folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) && HasRecordOf(campaign.Stored(), folder))
       return folder;
   return "";
+}
+
+void SeparateCustomers(TCampaign &campaign, const TFolders &folders) {
+  const std::vector<std::string> customers = ParseTokens(campaign.Preferences.SentFor, " ");
+  const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
+  if (customers.empty() || company.empty() || std::ranges::find(customers, company) != customers.end()) return;
+  TakeOwnRecord(campaign, folders.Campaigns);
+  KnowCampaign(campaign.Folder, folders.ApplicationData(), campaign.Preferences.CampaignId);
 }
 
 void SeparateFromOriginal(TCampaignDocument &document) {

@@ -6,6 +6,7 @@
 #include <string>
 
 class TCampaignIds;
+class TFolders;
 
 /// The folder of which this campaign is a later copy; empty for an original. `known` answers for campaigns that were there
 /// at the start or were opened since; only for others the whole folder is looked through.
@@ -27,3 +28,6 @@ std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFold
 /// The copy becomes a campaign that the services don't know. Whoever was reached stays known: the copy may be there to
 /// go on with it. The caller gives it an id.
 void SeparateFromOriginal(TCampaignDocument &document);
+/// Until then both have one record, so that nobody gets a message twice. A copy that writes for another customer, as the campaign
+/// has never done, gets one of its own: else its people would count as reached in the original, too.
+void SeparateCustomers(TCampaign &campaign, const TFolders &folders);

@@ -166,7 +166,8 @@ void TUnsavedWork::OfferOfDeleted() {
   for (const auto &left : TUnsavedCopy::Left(w_.Folders.ApplicationData())) {
     const TUnsavedCopy::TNote &note = left->Note();
     const std::string campaigns = FolderAbove(note.Folder);
-    if (IsDiskAway(note.Folder) || !DirectoryExists(campaigns) || LiesThere(note.Folder, note.Id)) continue;
+    if (StateOfDisk(note.Folder) != DiskState::There || !DirectoryExists(campaigns) || LiesThere(note.Folder, note.Id))
+      continue;
     if (std::ranges::any_of(GetCampaigns(w_.Folders.Campaigns), [&](const TCampaignEntry &campaign) {
           return LiesThere(w_.Folders.Campaigns + campaign.Name + "/", note.Id); // it was renamed
         }))

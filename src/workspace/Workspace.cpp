@@ -67,6 +67,7 @@ struct TWorkspace::TRooms {
       TakeSharedEntries(w_);
       using Found = TCampaignWatch::Found;
       const Found found = w_.Watch.Look();
+      if (found <= Found::Taken && !w_.Sending.View().IsTest) SeparateCustomers(w_.Campaign, w_.Folders);
       return found == Found::Undecided ? Others::Undecided : found == Found::Asked ? Others::Decided : Others::Settled;
     }
 

@@ -135,6 +135,7 @@ TEST(ListFile, ColumnsAreKnownByTheNamesThatProgramsGiveThem) {
                                                         {"M_Code_pos", ContentKind::Zip},
                                                         {"M_Ville", ContentKind::City},
                                                         {"M_Taille", ContentKind::None},
+                                                        {"M_CUSTOMER", ContentKind::None}, // customer no.
                                                         {"M_", ContentKind::None}};
   for (const auto &[name, kind] : names) EXPECT_EQ(TDataContents::FromHeader(name), kind) << name;
 }

@@ -322,6 +322,26 @@ TEST_F(WhoIsWho, WhoWasDeletedHereIsKnownWhenSheComesBackWithAnotherAddress) {
   EXPECT_EQ(moved, std::vector{key + " m@new.example"});
 }
 
+/// He was missing for one refresh, or moves while a new colleague gets his address.
+TEST_F(WhoIsWho, WhoseFormerAddressIsAnothersHasTheMessage) {
+  for (const bool wasMissing : {true, false}) {
+    TCustomers people = Customers();
+    Open("Email\r\n");
+    const TFetchedTable table = Table(Text(people));
+    ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+    campaign.Reached.RazSent(List(), true);
+    ask.Asked.clear();
+    people.push_back({"1999", "", "marie@x.example", "Olga", "Kurz", "Platz 1"});
+    const TCustomer marie = std::exchange(people[2], people[3]);
+    people.erase(people.begin() + 3);
+    if (wasMissing) recipients.Refresh({Table(Text(people))});
+    people.push_back({marie.Number, "", "marei@x.example", marie.First, marie.Last, marie.Street}); // like a slip
+    recipients.Refresh({Table(Text(people))});
+    EXPECT_EQ(campaign.SentCount(), List().GetCount()) << wasMissing << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("corrected"))));
+  }
+}
+
 /// The next month's list has no numbers. Somebody may have the same name, so that a person says who is who.
 TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
   const std::string header = "Email;Anrede;Vorname;Name;PLZ;Punkte\n", others = "a@x.example;Frau;Anna;Alt;10115;$\n"

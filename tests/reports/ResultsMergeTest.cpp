@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/StoredText.h"
 #include "campaign/WrittenText.h"
 #include "deliverability/lists/ListChange.h"
@@ -376,6 +377,24 @@ TEST_F(ResultsMerge, RebuildsFromTheArchive) {
   const TFiles before = FilesBelow(campaign);
   EXPECT_EQ(RebuildResults(campaign, {lists}), TMergeCounters());
   EXPECT_EQ(FilesBelow(campaign), before) << "no hit is known any more: the old results stay";
+}
+
+/// Of those there is nothing but "Results.txt", and whoever unsubscribed there didn't say it here.
+TEST_F(ResultsMerge, ARebuildKeepsTheResultsThatCameWithAnArchive) {
+  Merge("202312240830\t" + Anne + "\t1\tFR\t75\tParis\t48.8\t2.3\r\n202312240830\t" + Bob + "\t2\r\n");
+  for (const char *name : {"One.dbe", "Two.dbe"}) WriteFile(lists + name, "");
+  KeepShownResults(campaign);
+  const std::vector<std::string> before = Results();
+  TIni settings = TIni::FromFile(campaign + "Preferences.ini");
+  settings.WriteString("Tracking", "IDCMP", "1"); // it is sent from here
+  settings.SaveTo(campaign + "Preferences.ini");
+  Merge("202412240930\t" + Anne + "\t-1\r\n");
+  const std::vector<std::string> results = Results(), recipients = Lines("Recipients/Recipients.txt");
+  EXPECT_EQ(RebuildResults(campaign, {lists}), (TMergeCounters{5, 1, 3, 0}));
+  EXPECT_EQ(Results(), results);
+  EXPECT_EQ(Results().size(), before.size() + 1);
+  EXPECT_EQ(Lines("Recipients/Recipients.txt"), recipients);
+  EXPECT_EQ(ReadFile(lists + "One.dbe"), "");
 }
 
 TEST_F(ResultsMerge, ARebuildCountsTheSameInWhateverOrderTheFilesStand) {

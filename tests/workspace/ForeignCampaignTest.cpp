@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "contents/ConditionalContents.h"
@@ -173,6 +174,7 @@ const TSaying files_[] = {
     {CampaignFile::History, nullptr, Does::TakesIt},                              // only shown
     {CampaignFile::Journal, nullptr, Does::TakesIt},
     {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
+    {GivenResults, "bert@customer.example\t1\r\n", Does::SaysSo},                 // the same results
     {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt},    // counted by its own report alone
     {CampaignFile::SentElsewhere, "[Tracking]\r\nIDCMP=news\r\n", Does::TakesIt}, // believed by who has sent it
     {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt},        // would be deleted at the service

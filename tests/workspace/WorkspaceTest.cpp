@@ -1,9 +1,11 @@
 #include "workspace/Workspace.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/Record.h"
 #include "routing/RoutingRecords.h"
 #include "sending/SentFlags.h"
 #include "session/Senders.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -11,6 +13,7 @@
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/Campaigns.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/KnownCampaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
@@ -157,6 +160,29 @@ TEST_F(Workspace, IncludingEverybodyInACopyFreesNobodyInItsOriginal) {
   EXPECT_GT(Campaign().Reached.Count(), 0);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
   EXPECT_EQ(Campaign().Reached.Count(), 0);
+}
+
+/// An agency writes the next customer's letter in a copy of the last one's folder.
+TEST_F(Workspace, ACopyForAnotherCustomerReachesNobodyInItsOriginal) {
+  MakeSentCampaign("Spring");
+  const auto sendFor = [&](const char *sender) {
+    Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    SeparateCustomers(Campaign(), workspace->Folders);
+    Campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.SentFor = CompanyOf(sender); });
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  };
+  sendFor("shop@flowers.example");
+  TRecord(Campaign().RecordPlaces()).Add(std::array{KeyOfAddress("a@x.example", Campaign().Recipients)});
+  CopyTree(Folder("Spring"), Folder("Autumn"));
+  for (const auto &[sender, isSame] : {std::pair("news@flowers.example", true), {"hello@cafe.example", false}}) {
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Autumn")));
+    sendFor(sender);
+    EXPECT_EQ(RecordIdOf(Folder("Autumn")) == RecordIdOf(Folder("Spring")), isSame) << sender;
+    EXPECT_GT(Campaign().Reached.Count(), 0) << "they stay known there";
+  }
+  const size_t asked = ask.Asked.size();
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Autumn")));
+  EXPECT_EQ(ask.Asked.size(), asked) << "it is known as this person's";
 }
 
 TEST_F(Workspace, ACopyForOtherPeopleHoldsNobody) {

@@ -165,7 +165,8 @@ void InsertTyped(TMessagePage &page, TTextReplaceForm::TMode mode, const std::st
   TTextReplaceForm form(mode, former);
   const bool confirmed = form.ShowModal() == Modal::Ok;
   editor.setFocus();
-  if (confirmed && form.NewText() != former) editor.InsertHTML(page.Design().Pictures().TakeObjects(form.NewText()));
+  if (confirmed && form.NewText() != former)
+    editor.InsertHTML(page.Design().Pictures().TakeObjects(form.NewText(), former));
 }
 
 } // namespace

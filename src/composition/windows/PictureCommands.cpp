@@ -273,6 +273,8 @@ void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
   // One that stays on the web would travel in the message from now on.
   const TMessageContent &content = workspace_.Campaign.Content;
   if (file.empty() || (IsExternal(address) && !content.EmbedList().contains(address))) return;
+  // A stranger's page may name a picture of this person, of which it shows only the frame.
+  if (const auto path = PathOfReference(address); path && !IsInside(*path, workspace_.Campaign.Folder)) return;
   const auto make = [file, size, folder = workspace_.Campaign.Folder](TJob &, TMade &made) {
     try {
       const TPictureInfo info = ReadPictureInfo(ReadFile(file));

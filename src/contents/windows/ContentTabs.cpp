@@ -265,6 +265,7 @@ void TContentTabs::Export() {
   const bool isText = View() == text_;
   Html();
   TTextFileKind kind = FileKind(kind_, isText);
+  kind.PicturesFolder = folder_;
   ExportText(workspace_, kind, Loc("qsSUBSaveContentTextFile"), isText ? texts_->text : texts_->html);
 }
 

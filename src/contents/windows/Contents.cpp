@@ -9,6 +9,8 @@
 #include "editor/windows/MessagePage.h"
 #include "sending/windows/SendPage.h"
 #include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
 #include "workspace/CampaignDialogs.h"
@@ -39,7 +41,9 @@ std::string AddForSome(TWorkspace &workspace, TTextForSomeForm &form) {
 /// Its placeholder takes the place of what was chosen in the message.
 void InsertTextForSome(TMessagePage &page, TWorkspace &workspace, const std::string &selected) {
   const TIncludedPictures pictures(workspace.Contents.PicturesFolder());
-  TTextForSomeForm form(workspace.Contents, pictures.TakeObjects(selected));
+  // Those of the campaign come along, not what a stranger's message names beside them.
+  const std::string others = Replace(selected, FileUrl(workspace.Campaign.Folder), "");
+  TTextForSomeForm form(workspace.Contents, pictures.TakeObjects(selected, others));
   const std::string name = AddForSome(workspace, form);
   if (name.empty()) return;
   if (TEditView *view = page.View()) {

@@ -257,6 +257,10 @@ void Editor::Load() {
                         ReadFile(file)};
   });
   origin_ = url.toString(QUrl::StripTrailingSlash | QUrl::RemovePath).toStdString();
+  // Its own forms and "refresh" would bring the page back as it was before people wrote there.
+  page_->MayNavigate = [isAsked = std::make_shared<bool>(false)](const QUrl &) {
+    return !std::exchange(*isAsked, true);
+  };
   load(url);
 }
 
@@ -264,7 +268,10 @@ void Editor::Run(const char *name, const QJsonArray &arguments) {
   isTouched_ = true;
   const QString script = QString("editor.commands['%1'](...%2); 0").arg(name, AsScript(arguments));
   if (ready_) page_->runJavaScript(script, QWebEngineScript::ApplicationWorld);
-  else waiting_.push_back([this, script] { page_->runJavaScript(script, QWebEngineScript::ApplicationWorld); });
+  else
+    waiting_.push_back([this, script, folders = Folders] { // another campaign's may be there by then
+      if (folders == Folders) page_->runJavaScript(script, QWebEngineScript::ApplicationWorld);
+    });
 }
 
 /// When the page has no more steps, the one before it comes back.

@@ -170,5 +170,5 @@ void TSourceView::Commit() {
   memo_->setModified(false);
   const QScopedValueRollback taking(isTaking_, true);
   const std::string html = memo_->text().toStdString();
-  text_->Set(TIncludedPictures(text_->Folder()).TakeObjects(html));
+  text_->Set(TIncludedPictures(text_->Folder()).TakeObjects(html, text_->Get()));
 }

@@ -6,6 +6,7 @@
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"
 #include "shared/StoredPaths.h"
+#include "shared/Strings.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
 #include <QApplication>
@@ -1432,6 +1433,83 @@ TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {
   QApplication::sendEvent(&editor, &drop);
   EXPECT_TRUE(WaitUntil([&] { return !dropped.empty(); }, 5000));
   EXPECT_THAT(dropped, testing::HasSubstr("<div>DROPsecond"));
+}
+
+/// Its form without an address, or its "refresh", would bring back what it was before.
+TEST_F(TEditorTest, APageDoesntLoadItselfAnew) {
+  Show("<meta http-equiv=refresh content=1><p>text</p><form><input><button>Go</button></form>");
+  GoTo("text", Behind);
+  Type("ed");
+  Eval("document.querySelector('form').submit()");
+  QTest::qWait(1500);
+  EXPECT_THAT(Edited(), testing::HasSubstr("<p>texted</p>"));
+}
+
+TEST_F(TEditorTest, AFieldOfAFormHidesNothingOfIt) {
+  for (const char *name : {"attributes", "nodeType", "parentNode", "childNodes"}) {
+    const std::string field = std::string("<input type=\"hidden\" name=\"") + name + "\">";
+    Show("<form>" + field + "<p>inside</p></form><p>below</p>");
+    for (const char *word : {"inside", "below"}) {
+      GoTo(word, Behind);
+      Press(Qt::Key_Return);
+      Type("new");
+    }
+    EXPECT_EQ(Replace(Edited(), "\n", ""), "<form>" + field + "<p>inside</p><p>new</p></form><p>below</p><p>new</p>");
+  }
+}
+
+TEST_F(TEditorTest, WhatWaitsForAPageDoesntComeIntoThatOfAnotherCampaign) {
+  editor.Folders = {"/a/"};
+  editor.SetSource("<p>one</p>");
+  editor.InsertHTML("secret");
+  editor.Folders = {"/b/"};
+  Show("<p>two</p>");
+  EXPECT_EQ(Edited(), "<p>two</p>");
+}
+
+/// The engine chooses a word with a blank beside it.
+TEST_F(TEditorTest, WordsTakeThePlaceOfAWordAlone) {
+  Show("<p style=\"font: 20px monospace; margin: 0\">Dear guests, hello</p>");
+  const auto isChosen = [this] { return Eval("getSelection().toString().trim()") == "guests"; };
+  for (int i = 0; i < 10 && !isChosen();
+       ++i) { // clicks are lost until the page has been painted, and a third one chooses more
+    QTest::qWait(700);
+    QTest::mouseDClick(editor.focusProxy(), Qt::LeftButton, {}, QPoint(8 + 8 * 12, 8 + 12));
+    WaitUntil(isChosen, 300);
+  }
+  ASSERT_TRUE(isChosen());
+  editor.InsertFragment("<b>friends</b>", "", false);
+  EXPECT_THAT(Edited(), testing::HasSubstr("Dear <b>friends</b>, hello"));
+}
+
+TEST_F(TEditorTest, WhoPastesATableGoesOnThere) {
+  for (const char *behind : {"", "\n<!-- *** -->\n"}) {
+    Show("<table><tr><td><p>above</p><p><br></p></td></tr><tr><td><p>next section</p></td></tr></table>");
+    Eval("getSelection().setPosition(document.querySelectorAll('p')[1], 0)");
+    editor.InsertFragment("<table><colgroup><col></colgroup><tr><td>cell</td></tr></table>" + std::string(behind), "",
+                          false);
+    Type("on");
+    const std::string html = Edited();
+    EXPECT_THAT(html, testing::HasSubstr("<p>next section</p>"));
+    EXPECT_LT(html.find("on</"), html.find("next section")) << html;
+    EXPECT_GT(html.find("on</"), html.find("cell")) << html;
+  }
+}
+
+/// The text in the column beside it would press it together.
+TEST_F(TEditorTest, APictureKeepsTheSizeThatOneChooses) {
+  const std::string picture = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+  std::string text;
+  for (int i = 0; i < 60; ++i) text += "some words ";
+  Show("<table width=\"100%\"><tr><td><img src=\"" + picture + "\"></td><td>" + text + "</td></tr></table>");
+  int id = 0;
+  editor.FindElements("img", [&](const std::vector<TEditorElement> &found) { id = found.at(0).Id; });
+  ASSERT_TRUE(WaitUntil([&] { return id > 0; }));
+  for (const char *width : {"250", "120"}) {
+    editor.SetAttributes(
+        {{id, {{"width", width}, {"style", "width:100%;max-width:" + std::string(width) + "px;height:auto"}}}});
+    EXPECT_EQ(Eval("document.images[0].getBoundingClientRect().width").toInt(), std::stoi(width));
+  }
 }
 
 /// A triple click chooses up to the start of the next block.

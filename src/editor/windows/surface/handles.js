@@ -99,8 +99,22 @@
       if (image.style.width && !isFluid) image.style.width = width + 'px';
       if (image.style.height && !(isShape && image.style.height === 'auto')) image.style.height = height + 'px';
       if (isFluid || (hasMost && parseFloat(image.style.maxWidth) < width)) image.style.maxWidth = width + 'px';
+      holdColumn(image);
     });
     showHandles();
+  }
+
+  // A picture that shrinks on phones is pressed together by the texts in the columns beside it: its own keeps the width, as far
+  // as there is room.
+  const held = new WeakMap();
+  function holdColumn(image) {
+    const cell = image.closest('td,th'), {width, maxWidth} = image.style, most = parseFloat(maxWidth);
+    if (width !== '100%' || !/px$/.test(maxWidth) || !cell || cell.parentElement.cells.length < 2) return;
+    const now = cell.style.width || cell.getAttribute('width') || '';
+    if (/%/.test(now) || (now && parseFloat(now) >= most && held.get(cell) !== parseFloat(now))) return;
+    if (cell.style.width) cell.style.width = most + 'px';
+    cell.setAttribute('width', most);
+    held.set(cell, most);
   }
 
   function take(image) {
@@ -121,7 +135,7 @@
   editor.overlay = overlay;
   editor.pictures = {
     taken: () => taken?.isConnected ? taken : null,
-    take, drag, setSize, showHandles,
+    take, drag, setSize, showHandles, holdColumn,
     // The selection has chosen it, or no longer does.
     follow: image => { if (image !== taken) taken = image, showHandles(); }};
 })(globalThis.editor);

@@ -64,6 +64,7 @@
     places = new Map();
     const used = new Uint32Array(count + 1), seen = new Uint8Array(count + 1), twins = new Map();
     const twin = new DOMParser().parseFromString(numbered, 'text/html');
+    editor.renameFields(twin);
     const use = token => { seen[token] = 1; };
     const read = comment => { // "\u0001e 17 td" of a closing tag, "\u0001t 18 " of anything else
       const data = comment.data, blank = data.indexOf(' ', 3);
@@ -174,9 +175,19 @@
   const inText = text => escape(text).replace(/</g, '&lt;').replace(/>/g, '&gt;');
   // Objects from the web are shown from their copies; their addresses hold those that they stand for.
   // Other sizes of a picture can't be shown: one address stands for all of them, and holds them behind its end.
-  const original = value => value.replace(/^\S*#sizes-4a7=([\w.~%-]*)$/, (_, sizes) => decodeURIComponent(sizes)).replace(/content:\/\/[a-z0-9]+\/web\/([\w.~%-]*)/gi, (_, a) => decodeURIComponent(a));
+  // A source may hold such an address, too, and name a file of this person in it.
+  const ofWeb = (shown, address) => /^(https?:)?\/\//i.test(decodeURIComponent(address).trim()) ? decodeURIComponent(address) : shown;
+  const original = value => value.replace(/^\S*#sizes-4a7=([\w.~%-]*)$/, (_, sizes) => decodeURIComponent(sizes))
+    .replace(/content:\/\/[a-z0-9]+\/web\/([\w.~%-]*)/gi, ofWeb).replace(/-name-4a7$/, '');
   const inQuotes = value => escape(original(value)).replace(/"/g, '&quot;');
   editor.original = original;
+
+  // A form has its fields as properties: one that is called "attributes" or "parentNode" hides the form's own.
+  editor.renameFields = page => {
+    for (const field of page.querySelectorAll('form [name],form [id],[form]'))
+      for (const name of ['name', 'id'])
+        if (field.getAttribute(name) in Element.prototype) field.setAttribute(name, field.getAttribute(name) + '-name-4a7');
+  };
 
   const openingTag = node =>
     '<' + node.localName + [...node.attributes].map(a => ` ${a.name}="${inQuotes(a.value)}"`).join('') + '>';

@@ -578,11 +578,17 @@
     if (!e.getAttribute('style')) e.removeAttribute('style');
     if (e.localName === 'span' && !e.attributes.length) e.replaceWith(...e.childNodes);
   };
+  // With a word that was chosen by a double click the engine deletes a blank beside it.
+  function chooseLetters() {
+    const s = selection(), {anchorNode, anchorOffset, focusNode, focusOffset} = s;
+    s.removeAllRanges();
+    s.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  }
   // The engine would give words the looks of the cell around their paragraph.
   function insertInLine(all, isCopied) {
     const parts = [...all.querySelectorAll('*')];
     if (!all.textContent.trim() || parts.length > MostBeside || !parts.every(isInLine)) return false;
-    if (!selection().isCollapsed) run('delete');
+    if (!selection().isCollapsed) chooseLetters(), run('delete');
     const {node, offset} = place(), isEmpty = node?.nodeType === 1 && node.childNodes.length === 1 && node.firstChild.localName === 'br';
     if (!isEmpty && (node?.nodeType !== 3 || !node.data.trim() || node.parentElement.closest('a[href]'))) return false;
     const range = selection().getRangeAt(0), last = textsOf(all).at(-1);
@@ -712,6 +718,9 @@
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]:not(.field-4a7)')) e.removeAttribute('class');
+      // Spreadsheets end with a comment, and the engine would go on elsewhere than in the table before it.
+      for (let last = fragment.content.lastChild; last && (last.nodeType === 8 || (last.nodeType === 3 && !last.data.trim() && last.previousSibling?.nodeType === 8)); last = fragment.content.lastChild)
+        last.remove();
       if (isOwn) fragment.content.querySelectorAll('table').forEach(narrowing);
       if (!isOwn) keepLines(fragment.content);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
@@ -761,6 +770,7 @@
           if (value === null) e.removeAttribute(name);
           else e.setAttribute(name, inPage(name, value));
         }
+        if (e?.localName === 'img' && (values.style || values.width)) editor.pictures.holdColumn(e);
       }
     }),
     // The same for what follows from the last change of that element.
@@ -860,6 +870,7 @@
   // `html` begins as the page does, before its first tag.
   editor.showSource = (html, number, map) => {
     const page = new DOMParser().parseFromString(html, 'text/html'), at = scrollY;
+    editor.renameFields(page);
     editor.pictures.take(null);
     editor.changeSource(() => {
       while (document.lastChild !== document.documentElement) document.lastChild.remove();
@@ -958,6 +969,7 @@
   document.designMode = 'on';
   document.execCommand('styleWithCSS', false, false);
   document.execCommand('defaultParagraphSeparator', false, 'div');
+  editor.renameFields(document);
   editor.startHistory();
   begin();
   tell('ready');
