@@ -6,10 +6,11 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <bit>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -121,8 +122,8 @@ private:
 
 /// Everybody in a list, and who has a number there.
 struct TPeopleHere {
-  std::vector<TSeenAddress> People;                // sorted
-  std::unordered_map<uint64_t, uint64_t> Numbered; // couples share an address
+  std::vector<TSeenAddress> People;                    // sorted
+  std::vector<std::pair<uint64_t, uint64_t>> Numbered; // address and AnyNumber, sorted: couples share an address
   std::unordered_set<uint64_t> Addresses;
 
   explicit TPeopleHere(const TDataList &list) {
@@ -136,20 +137,21 @@ struct TPeopleHere {
       for (const uint64_t person : known) People.push_back({person, address});
       if (const uint64_t number = people.AnyNumber()) {
         People.push_back({number, address});
-        for (const uint64_t person : known) Numbered.emplace(Both({person, address}), number);
+        Numbered.emplace_back(address, number);
       }
     }
     std::ranges::sort(People);
     People.erase(std::ranges::unique(People).begin(), People.end());
+    std::ranges::sort(Numbered);
   }
   /// Somebody else stands there now: a database may number its people anew.
   bool HasOther(const TSeenAddress &seen) const {
     return Addresses.contains(seen.Address) && !std::ranges::binary_search(People, seen);
   }
-  static uint64_t Both(const TSeenAddress &person) { return std::rotl(person.Person, 1) ^ person.Address; }
-  uint64_t AnyNumberOf(const TSeenAddress &person) const {
-    const auto found = Numbered.find(Both(person));
-    return found == Numbered.end() ? 0 : found->second;
+  /// Somebody of this address has a number there, too.
+  bool IsNumberedAt(uint64_t address, uint64_t other, const TSeenAddresses &seen) const {
+    const auto all = std::ranges::equal_range(Numbered, address, {}, &std::pair<uint64_t, uint64_t>::first);
+    return std::ranges::any_of(all, [&](const auto &each) { return seen.Has({each.second, other}); });
   }
 };
 
@@ -200,11 +202,10 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
       if (!isKnown) added.push_back({person.Person, person.Address | beside});
       if (isMark || areMany || (isKnown && before->Address & TSeenAddresses::Beside) || saidNo.contains(person.Address))
         continue;
-      const uint64_t number = kind == SeenBy::Number ? 0 : here.AnyNumberOf(person); // another one, if both have any
       for (const TSeenAddress &other : known) {
         if (other.Address == person.Address || other.Address & TSeenAddresses::Beside || here.HasOther(other)) continue;
         const auto no = saidNo.find(other.Address);
-        if (number && seen.Has({number, other.Address})) {
+        if (kind != SeenBy::Number && here.IsNumberedAt(person.Address, other.Address, seen)) { // another one, then
           if (!here.Addresses.contains(other.Address))
             renumbered.emplace_back(person.Address, TSeenAddress{person.Person, other.Address});
           continue;

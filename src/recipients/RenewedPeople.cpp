@@ -1,6 +1,8 @@
 #include "recipients/RenewedPeople.h"
 #include "recipients/SameValues.h"
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -165,8 +167,23 @@ void TRenewedPeople::AddFormer(const TRenewedPeople &before, const std::unordere
   const auto isFormer = [this](const std::string &key) { return people_.contains(key) && !IsNamed(key); };
   for (const auto &[key, typed] : before.typed_)
     if (isFormer(key)) typed_.emplace(key, typed);
-  for (const auto &[number, known] : before.numbers_) // his address may be another's by now
-    if (!IsOfValues(number) && people_.contains(known.Key)) numbers_.emplace(number, known);
+  std::vector<const std::pair<const std::string, TKnown> *>
+      succeeded; // perhaps: their addresses are named with other numbers
+  for (const auto &each : before.numbers_)
+    if (IsOfValues(each.first) || numbers_.contains(each.first)) continue;
+    else if (isFormer(each.second.Key)) numbers_.insert(each);
+    else if (people_.contains(each.second.Key)) succeeded.push_back(&each);
+  if (succeeded.empty()) return;
+  std::unordered_multimap<std::string_view, std::string_view> present; // traits by key
+  for (const auto &[number, known] : numbers_) present.emplace(known.Key, known.Traits);
+  const auto isStillThere = [&](const TKnown &person) { // only the number is another one, such as his points
+    const auto [first, end] = present.equal_range(person.Key);
+    return std::any_of(first, end, [&](const auto &other) {
+      return CountCommonTraits(person.Traits, other.second) * 2 > CountCommonTraits(person.Traits, person.Traits);
+    });
+  };
+  std::erase_if(succeeded, [&](const auto *each) { return isStillThere(each->second); });
+  for (const auto *each : succeeded) numbers_.insert(*each);
 }
 
 void TRenewedPeople::Forget(size_t table) {
