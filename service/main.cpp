@@ -163,7 +163,7 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
       data);
   if (restored.SetAside.empty())
     fmt::print(
-        "Who unsubscribed since the backup is known from the programs. Those that were open have asked every minute; "
+        "Who unsubscribed since the backup is known from the programs. Those that were open have asked all the time; "
         "later ones are lost.\n");
   else fmt::print("What was there before is in {}\n", restored.SetAside);
   if (!restored.KnowsLater)

@@ -118,6 +118,11 @@ TMainForm::TMainForm(TWorkspace &workspace)
   };
   UpdateAppCaption();
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TMainForm::UpdateAppCaption);
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { // who has chosen it by keyboard goes on there
+    PostOnce(this, "go on", [this] {
+      if (focusWidget() && sideBar_->isAncestorOf(focusWidget())) FocusPage();
+    });
+  });
   connect(&workspace.Watch, &TCampaignWatch::NoticeChanged, sideBar_, &TSideBar::ShowNotice);
   connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);
   connect(campaignMenu_, &TCampaignMenu::Begun, this, [this] {

@@ -1,18 +1,19 @@
 #include "ui/ImGauge.h"
 #include "ui/LookDrawing.h"
 #include <QPainter>
+#include <utility>
 
 TimGauge::TimGauge(QWidget *parent) : QWidget(parent) { setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed); }
 
 void TimGauge::SetRange(int minimum, int maximum) {
+  if (minimum_ == minimum && maximum_ == maximum) return;
   minimum_ = minimum;
   maximum_ = maximum;
   update();
 }
 
 void TimGauge::SetPosition(int position) {
-  position_ = position;
-  update();
+  if (std::exchange(position_, position) != position) update(); // a send that rests tells it again and again
 }
 
 void TimGauge::StartAnimation() {

@@ -26,7 +26,7 @@ std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace);
 /// a program has heard is known afterwards.
 class THearing {
 public:
-  explicit THearing(TWorkspace &workspace, std::chrono::milliseconds interval = std::chrono::minutes(1));
+  explicit THearing(TWorkspace &workspace, std::chrono::milliseconds interval = std::chrono::seconds(20));
 
 private:
   void Ask();
