@@ -5,15 +5,19 @@
 #include "editor/windows/MessagePage.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
+#include "ui/DroppedFiles.h"
 #include "ui/FileDialogs.h"
 #include "ui/Look.h"
 #include "ui/Named.h"
+#include "ui/PostCommand.h"
 #include "ui/ToolRow.h"
 #include "ui/Windows.h"
 #include "ui/grids/CustomGrille.h"
 #include "workspace/Workspace.h"
+#include <QDragEnterEvent>
 #include <QEvent>
 #include <QKeyEvent>
+#include <QMimeData>
 
 namespace {
 
@@ -29,6 +33,7 @@ TAttachmentsView::TAttachmentsView(TMessagePage &page, TWorkspace &workspace)
       MakeCommandRow(page.Commands(), "TBXToolbarIncluded", {"TBXItem5", "TBXItem6", "TbxPreviewIncluded"});
   FillColumn(*this, {bar, grid_});
   setFocusProxy(grid_);
+  setAcceptDrops(true);
 
   grid_->SetOptions(goColSize);
   for (int i = Name; i <= Bytes; ++i) grid_->AddCol().Tag = i;
@@ -105,10 +110,24 @@ void TAttachmentsView::Add() {
   const std::vector<std::string> files = OpenFileMultiSelect(this, "all", folder);
   if (files.empty()) return;
   folder = FolderOf(files[0]);
+  Take(files);
+}
+
+void TAttachmentsView::Take(const std::vector<std::string> &files) {
   const std::vector<std::string> errors = Attach(workspace_.Campaign.Content, files);
   workspace_.MessageBuilds.BuildMessage(true);
   if (!attachments_.empty()) grid_->SetSelectedRow(static_cast<int>(attachments_.size()) - 1);
   for (const std::string &error : errors) workspace_.Ask.Tell(error, Picture::Error);
+}
+
+void TAttachmentsView::dragEnterEvent(QDragEnterEvent *event) {
+  if (workspace_.Campaign.IsOpen() && !FilesOf(*event->mimeData()).empty()) event->acceptProposedAction();
+}
+
+void TAttachmentsView::dropEvent(QDropEvent *event) {
+  event->setDropAction(Qt::CopyAction); // a file manager would delete what was moved
+  event->accept();
+  PostCommand(this, "attach", [this, files = FilesOf(*event->mimeData())] { Take(files); });
 }
 
 void TAttachmentsView::Remove() {

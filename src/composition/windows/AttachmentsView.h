@@ -17,6 +17,8 @@ public:
 
 protected:
   bool eventFilter(QObject *object, QEvent *event) override;
+  void dragEnterEvent(QDragEnterEvent *event) override;
+  void dropEvent(QDropEvent *event) override;
 
 private:
   enum TColumn { Name, Place, Bytes };
@@ -26,6 +28,7 @@ private:
   /// The chosen one; none without one.
   const TAttachment *Chosen() const;
   void Add();
+  void Take(const std::vector<std::string> &files);
   void Remove();
   void Open();
   void FitColumns();

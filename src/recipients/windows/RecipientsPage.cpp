@@ -17,6 +17,7 @@
 #include "shared/Numbers.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
+#include "ui/DroppedFiles.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PostCommand.h"
@@ -33,17 +34,6 @@
 #include <QTabBar>
 #include <QToolButton>
 #include <QVBoxLayout>
-
-namespace {
-
-std::vector<std::string> FilesOf(const QMimeData &data) {
-  std::vector<std::string> files;
-  for (const QUrl &url : data.urls())
-    if (url.isLocalFile()) files.push_back(url.toLocalFile().toStdString());
-  return files;
-}
-
-} // namespace
 
 TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
     : TMainPage("RecipientsPage", workspace), view_(new TRecipientsView(workspace, false)),

@@ -1,6 +1,9 @@
 #include "CompositionFixture.h"
 #include "composition/Hyperlink.h"
 #include <QComboBox>
+#include <QDragEnterEvent>
+#include <QMimeData>
+#include <QUrl>
 #include <gmock/gmock.h>
 
 namespace {
@@ -110,6 +113,20 @@ TEST_F(Composition, ASelectionBecomesALink) {
   Run("TBXLink");
   EXPECT_EQ(Content().GetSource(), "<p><a href=\"http://www.e.org/\">Hello</a></p>");
   EXPECT_FALSE(Content().Links.Find("http://www.e.org/")->Tracked);
+}
+
+TEST_F(Composition, AFileThatIsDroppedOnTheAttachmentsIsOne) {
+  WriteFile(disk / "prices.pdf", "%PDF-1.4");
+  page->ShowTab("tsAttachements");
+  const auto view = page->findChild<TAttachmentsView *>();
+  QMimeData file;
+  file.setUrls({QUrl::fromLocalFile(QString::fromStdString(disk / "prices.pdf"))});
+  QDragEnterEvent enter({5, 5}, Qt::CopyAction, &file, Qt::LeftButton, {});
+  QDropEvent drop({5, 5}, Qt::CopyAction, &file, Qt::LeftButton, {});
+  QApplication::sendEvent(view, &enter);
+  EXPECT_TRUE(enter.isAccepted());
+  QApplication::sendEvent(view, &drop);
+  EXPECT_TRUE(WaitUntil([&] { return Attachments(Content()).size() == 1; }, 3000));
 }
 
 } // namespace
