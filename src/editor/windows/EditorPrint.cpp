@@ -36,6 +36,7 @@ void WithPages(Editor &editor, std::function<void(QPdfDocument &)> then) {
 
 void Draw(QPdfDocument &pages, QPrinter &printer) {
   QPainter painter(&printer);
+  painter.setRenderHint(QPainter::SmoothPixmapTransform); // the preview is a tenth as large
   const int first = std::max(printer.fromPage(), 1) - 1;
   const int last = printer.toPage() ? std::min(printer.toPage(), pages.pageCount()) : pages.pageCount();
   for (int page = first; page < last; ++page) {
