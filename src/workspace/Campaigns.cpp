@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
+#include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/KeptTexts.h"
@@ -171,11 +172,22 @@ TCampaigns::~TCampaigns() = default;
 bool TCampaigns::DirtyWork() {
   emit w_.Campaign.FlushEdits();
   if (!w_.Campaign.IsOpen() || !w_.Campaign.IsDirty()) return true;
+  const bool isAway = StateOfFolder(w_.Campaign) == FolderState::Away;
+  if (isAway && w_.Campaign.Preferences.Version >= TCampaignPreferences::CurrentVersion) return LeaveWithoutDisk();
   const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
                                    .caption = Loc("qsFileChangedCaption"),
                                    .acts = {"qsSave", "qsDontSave"}});
   if (act == "qsDontSave") unsaved_->Drop();
   return act == "qsSave" ? SaveCampaign() : act.has_value();
+}
+
+bool TCampaigns::LeaveWithoutDisk() {
+  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsFolderAwayLeave", w_.Campaign.Name()),
+                                   .caption = Loc("qsFileChangedCaption"),
+                                   .acts = {"qsKeepForLater", "qsDontSave"},
+                                   .destroys = true});
+  if (act == "qsDontSave") unsaved_->Drop();
+  return act == "qsKeepForLater" ? unsaved_->LeaveForLater() : act.has_value();
 }
 
 TCampaignDocument TCampaigns::NewDocument() const {

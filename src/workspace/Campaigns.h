@@ -88,6 +88,7 @@ public:
   TUnsavedWork &Unsaved() { return *unsaved_; }
 
 private:
+  bool LeaveWithoutDisk();
   bool Recall(const TPlannedSend &planned, const std::function<void()> &onBegin);
   void RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin);
   void AskAboutLostPlan(const TPlannedSend &planned);

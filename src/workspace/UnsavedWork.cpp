@@ -101,6 +101,20 @@ void TUnsavedWork::KeepAtEnd() {
   Keep();
 }
 
+bool TUnsavedWork::LeaveForLater() {
+  const TCampaign &campaign = w_.Campaign;
+  const auto copy = std::make_shared<TUnsavedCopy>(w_.Folders.ApplicationData(), campaign.Stored());
+  try {
+    w_.Campaigns.RunLong(Loc("qsSavingCampaign"), campaign.Folder,
+                         [copy, now = campaign.Copy()](TProgress *) { copy->Write(now); });
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(error.what(), Picture::Error);
+    return false;
+  }
+  Drop(); // the former one
+  return true;
+}
+
 void TUnsavedWork::Drop() {
   timer_.stop();
   if (copy_) copy_->Drop();

@@ -1,6 +1,6 @@
 // Keeps what isn't saved of the open campaign beside (campaign/UnsavedCopy.h), and offers it when a program has ended without
 // asking. An import is there at once, anything else well within a minute; while nobody changes anything, nothing is written.
-// Saving, "Don't save" and every other orderly way out of a campaign drop the copy.
+// Saving, "Don't save" and every other orderly way out of a campaign drop the copy, unless its disk or share is away.
 #pragma once
 #include "campaign/UnsavedCopy.h"
 #include "jobs/Jobs.h"
@@ -23,6 +23,9 @@ public:
   /// The program is asked to end, and perhaps nobody answers its questions: what was typed just now, too.
   void KeepAtEnd();
   bool IsWriting() const { return isWriting_; }
+  /// The campaign is left with its changes: the next time that it is opened they are offered. False, with a word about why, when
+  /// they can't be kept.
+  bool LeaveForLater();
   /// The person doesn't want it.
   void Drop();
   /// The campaign was deleted here, with all that earlier runs have left of it.

@@ -391,6 +391,17 @@ TEST_F(AbsentShare, ASaveWaitsAndLosesNothing) {
   EXPECT_EQ(ReadFile(Folder("Winter") + CampaignFile::Text), "Unsaved");
 }
 
+TEST_F(AbsentShare, WhoLeavesFindsTheChangesTheNextTime) {
+  ask.Answer(Modal::Yes); // "Keep them for later"
+  ASSERT_TRUE(Campaigns().DirtyWork());
+  Campaigns().ForgetOpen();
+  share->Return();
+  ask.Answer(Modal::Yes); // "Restore the changes"
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Winter")));
+  EXPECT_EQ(Campaign().Content.GetText(), "Unsaved");
+  EXPECT_TRUE(Campaign().IsDirty());
+}
+
 TEST_F(AbsentShare, ACampaignThatWasRenamedMeanwhileIsFoundWithItsPictures) {
   share->Return();
   ASSERT_TRUE(Campaigns().SaveCampaign());
