@@ -15,6 +15,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <QByteArray>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -34,11 +35,18 @@ std::string BytesOfData(std::string_view address) {
   return (isBase64 ? QByteArray::fromBase64(data) : data).toStdString();
 }
 
-/// Office programs put the pictures of what was copied into the temporary folder; ours lie in the folder of a message.
+/// Office programs put the pictures of what is being copied into the temporary folder. Other things lie there for days.
+bool IsMadeForClipboard(const std::string &file) {
+  constexpr int64_t longest = int64_t{3600} * 1'000'000'000; // nanoseconds
+  return FileTime(file) > int64_t{std::time(nullptr)} * 1'000'000'000 - longest &&
+         !FileInside(std::filesystem::temp_directory_path().string(), file).empty();
+}
+
+/// Also what lies in the folder of a message. "/proc/self/cwd/..." would spare a stranger the name of this person.
 bool IsMadeForOthers(const std::string &file) {
   const std::string folder = FolderOf(file);
   const bool isOfMessage = folder.ends_with(CampaignFolder::Included) || folder.ends_with(CampaignFolder::Cache);
-  return !FileInside(isOfMessage ? folder : std::filesystem::temp_directory_path().string(), file).empty();
+  return isOfMessage ? !file.starts_with("/proc/") && !FileInside(folder, file).empty() : IsMadeForClipboard(file);
 }
 
 } // namespace
@@ -60,7 +68,7 @@ std::string TIncludedPictures::Take(const std::string &reference) const {
 
 std::string TIncludedPictures::TakeNamed(const std::string &reference) const {
   const auto path = PathOfReference(reference);
-  return !path || IsMadeForOthers(FindWhateverCase(*path)) ? Take(reference) : "";
+  return !path || IsMadeForClipboard(FindWhateverCase(*path)) ? Take(reference) : "";
 }
 
 std::string TIncludedPictures::TakeFile(const std::string &path) const {

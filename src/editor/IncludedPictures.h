@@ -17,13 +17,13 @@ public:
   /// picture or can't be read. A picture of the same name stays beside it.
   std::string Take(const std::string &reference) const;
   /// The same for what pasted HTML names. A web page may have written it, which guesses at the photos of this person: only
-  /// files come in that programs made for the clipboard, and pictures of messages.
+  /// files come in that programs made for the clipboard just now. Pictures of messages travel in it themselves.
   std::string TakeNamed(const std::string &reference) const;
   /// A picture that is only in memory.
   std::string TakeBytes(std::string_view bytes, const std::string &name) const;
 
   /// A source that was edited as text: the pictures, style sheets and sounds that it shows come into the campaign, of the
-  /// files that TakeNamed takes. Others keep their address, which stops the message, and so does what `before` showed already:
+  /// files that TakeNamed takes, and of messages. Others keep their address, which stops the message, and so does what `before` showed already:
   /// a stranger may have named them, where this person has changed but a letter.
   std::string TakeObjects(std::string_view html, std::string_view before = "") const;
 

@@ -22,6 +22,7 @@
 #include <stdlib.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <tuple>
 #include <unistd.h>
 
 namespace {
@@ -164,10 +165,13 @@ std::string TWebCopyUpload::WhyNotHere(const std::string &folder) {
 /// A planned send publishes hours after the trial.
 void TWebCopyUpload::TakeNewLogin() {
   const TUploadFtpSite *site = session_.UploadSites.Find(site_.NickName);
-  if (!site || site->HostName != site_.HostName || site->NeedsLogin()) return;
+  // It may be another customer's by now, on the same server.
+  const auto placeOf = [](const TUploadFtpSite &its) {
+    return std::tie(its.HostName, its.HostFolder, its.HostWebFolder);
+  };
+  if (!site || placeOf(*site) != placeOf(site_) || site->NeedsLogin()) return;
   const TFtpUpload latest = ConnectionTo(*site);
-  if (latest.UserName == login_.UserName && latest.Password == login_.Password) return;
-  login_.UserName = latest.UserName;
+  if (latest.UserName != login_.UserName || latest.Password == login_.Password) return;
   login_.Password = latest.Password;
   denied_.clear();
 }

@@ -4,6 +4,7 @@
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/KnownComputers.h"
+#include "campaign/Record.h"
 #include "sending/SessionHistory.h"
 #include "shared/Acts.h"
 #include "shared/Ask.h"
@@ -63,6 +64,26 @@ std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campai
   const bool areReached = !AskWhetherToRepeat(ask, LastFolder(campaign.Folder), people);
   campaign.Record->Decide(areReached);
   return areReached ? people : std::vector<std::string>();
+}
+
+std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record) {
+  std::string text;
+  for (const auto &[whose, key] : {std::pair(TRecord::Doubt::Elsewhere, "qsSendDoubtfulElsewhere"),
+                                   std::pair(TRecord::Doubt::Nobodys, "qsSendDoubtful")}) {
+    const std::vector<std::string> people = AddressesOf(recipients, record.Doubtful(whose));
+    if (!people.empty()) text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), NamesInLine(people));
+  }
+  return text;
+}
+
+std::string TextOfDoubtful(const std::string &campaignFolder) {
+  TRecord record(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder)));
+  record.Read();
+  if (record.Doubtful(TRecord::Doubt::Elsewhere).empty() && record.Doubtful(TRecord::Doubt::Nobodys).empty()) return "";
+  TCampaignDocument campaign;
+  campaign.Folder = campaignFolder;
+  campaign.LoadRecipients();
+  return TextOfDoubtful(campaign.Recipients, record);
 }
 
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {

@@ -9,6 +9,8 @@
 class TAsk;
 class TCampaign;
 class TCampaignDocument;
+class TDataList;
+class TRecord;
 class TRecipients;
 
 /// Whether to write to somebody again. `leave`: what a "no" is called.
@@ -20,6 +22,11 @@ bool AskWhetherToRepeat(TAsk &ask, const std::string &campaign, std::span<const 
 /// About those in nobody's doubt, once for all programs: the record keeps the answer. Gives those who count as reached since
 /// nobody knows; the list hears of it by TRecipients::FreePeople. Throws EFileError.
 std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campaign);
+
+/// Who they are, for people; empty without any. They count as reached, though nobody knows it yet.
+std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record);
+/// The same for a campaign that isn't open.
+std::string TextOfDoubtful(const std::string &campaignFolder);
 
 /// After a send whose program ended before it. Gives those who count as reached since nobody knows.
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign);

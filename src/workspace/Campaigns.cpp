@@ -787,10 +787,12 @@ static std::string WhatStillLeaves(const std::string &folder, const TFolders &fo
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
-  std::string leaving;
+  std::string leaving, doubtful;
+  NoteBeside(w_, [&] { doubtful = TextOfDoubtful(folder); }); // else a copy takes them for people who have the message
+  if (!doubtful.empty()) doubtful = "||" + doubtful;
   do {
     leaving = WhatStillLeaves(folder, w_.Folders);
-    if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + leaving,
+    if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + leaving + doubtful,
                          .caption = Loc("qsDeleteprojectCaption"),
                          .acts = {"qsdestroy"},
                          .destroys = true}))

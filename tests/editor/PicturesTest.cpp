@@ -60,7 +60,12 @@ TEST_F(Pictures, HtmlNamesNoneOfThisPerson) {
   std::filesystem::create_symlink(home / "Pictures/passport.png", disk / "link.png");
   EXPECT_EQ(pictures.TakeNamed(FileUrl(disk / "link.png")), "");
   EXPECT_EQ(pictures.TakeNamed(write(disk / "lu30.tmp/copied.png")), Included("copied.png")) << "of an office program";
-  EXPECT_EQ(pictures.TakeNamed(write(home / "Summer/Html/Included/sun.png")), Included("sun.png")) << "of a message";
+  const std::string ofMessage = write(home / "Summer/Html/Included/sun.png"), old = write(disk / "old/passport.png");
+  std::filesystem::last_write_time(disk / "old/passport.png",
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+  for (const std::string &named : {ofMessage, old}) EXPECT_EQ(pictures.TakeNamed(named), "") << named;
+  EXPECT_EQ(pictures.TakeObjects("<img src=\"" + ofMessage + "\">"), "<img src=\"" + Included("sun.png") + "\">")
+      << "in a source that a person edits";
 }
 
 TEST_F(Pictures, TheChosenOneComesInWhateverElseBearsItsName) {

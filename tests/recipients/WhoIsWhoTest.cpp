@@ -1,6 +1,7 @@
 #include "campaign/RowAddress.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
+#include "recipients/PastedRows.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <set>

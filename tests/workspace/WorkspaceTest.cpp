@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/Record.h"
+#include "deliverability/lists/ListFiles.h"
 #include "routing/RoutingRecords.h"
 #include "sending/SentFlags.h"
 #include "session/Senders.h"

@@ -113,7 +113,7 @@ std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const 
       const auto copy = path ? copies.constFind(QString::fromStdString(*path)) : copies.constEnd();
       if (copy != copies.constEnd() && (!FileExists(*path) || ReadFile(*path) != copy->toStdString()))
         return own.TakeBytes(copy->toStdString(), ExtractFilenameNoExt(FileNameOf(*path)));
-      const std::string taken = pictures.TakeNamed(reference);
+      const std::string taken = copy != copies.constEnd() ? pictures.Take(reference) : pictures.TakeNamed(reference);
       if (taken.empty() && path && FileExists(*path)) leftOut.push_back(*path);
       return taken;
     });

@@ -6,6 +6,7 @@
 #include "recipients/windows/FieldMenus.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
 #include "sending/Unaddressed.h"
 #include "session/Senders.h"
@@ -47,19 +48,6 @@ std::string TextOfAllSent(const TCampaign &campaign, const TUnaddressed &unaddre
            unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
   return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDone")) +
          (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh"));
-}
-
-/// They count as reached, though nobody knows it yet.
-std::string TextOfDoubtful(const TCampaign &campaign) {
-  std::string text;
-  if (!campaign.Record) return text;
-  for (const auto &[whose, key] : {std::pair(TRecord::Doubt::Elsewhere, "qsSendDoubtfulElsewhere"),
-                                   std::pair(TRecord::Doubt::Nobodys, "qsSendDoubtful")}) {
-    const std::vector<std::string> people = AddressesOf(campaign.Recipients, campaign.Record->Doubtful(whose));
-    if (people.empty()) continue;
-    text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), NamesInLine(people));
-  }
-  return text;
 }
 
 /// That a radio button stands for.
@@ -214,7 +202,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
       return Loc(workspace_.RoutingSessions.WaitsForAnswer() ? "qsSendWaitsForAnswer" : "qsSendModerated");
     if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");
     if (people == 0) return Loc("qsSendNobody");
-    const std::string doubtful = sent > 0 ? TextOfDoubtful(workspace_.Campaign) : "";
+    const std::string doubtful = sent > 0 && record ? TextOfDoubtful(workspace_.Campaign.Recipients, *record) : "";
     if (isAllSent && !doubtful.empty()) return doubtful;
     if (isAllSent) {
       if (const TRoutingSession *session = workspace_.RoutingSessions.UnderWay())

@@ -505,6 +505,11 @@ void TCustomGrille::keyPressEvent(QKeyEvent *event) {
   QTableView::keyPressEvent(event);
 }
 
+/// With several cells chosen no edit begins. The rest of the word would go into the cell that its first letter found.
+void TCustomGrille::keyboardSearch(const QString &search) {
+  if (!(options_ & goCellEdit)) QTableView::keyboardSearch(search);
+}
+
 /// A letter of two keys ("^" and "e") begins an edit as any other does; the table view itself would drop it.
 void TCustomGrille::inputMethodEvent(QInputMethodEvent *event) {
   const bool begins = state() != EditingState && event->preeditString().isEmpty() && !event->commitString().isEmpty();

@@ -67,6 +67,17 @@ protected:
 
 constexpr const char *People = "Nom\tVille\tNote\nZoé\tLyon\t3\nBob\tParis\t1\nAnne\tLyon\t2\nCarl\tNice\t10\n";
 
+/// The first letter would find another row, and the rest replace what stands there.
+TEST_F(TGridTest, TypingOverSeveralCellsChangesNone) {
+  Show(People);
+  const std::vector<std::string> before = Column();
+  Click(0, "Nom");
+  Click(2, "Nom", Qt::ShiftModifier);
+  Type("bx");
+  KeyIn(Qt::Key_Return);
+  EXPECT_EQ(Column(), before);
+}
+
 /// A stranger's list may have as many, and a spreadsheet that was filled to its edge.
 TEST_F(TGridTest, ThousandsOfColumnsTakeAMoment) {
   std::string captions = "Email";
