@@ -12,6 +12,7 @@
 #include "campaign/StoredText.h"
 #include "data/RowsWhere.h"
 #include "message/HtmlCharacters.h"
+#include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"
@@ -623,8 +624,12 @@ void TCampaignDocument::ForgetSending() {
   History = {};
   Reached.Clear();
   Content.ForgetSentLinks();
-  if (std::exchange(Preferences.Tracking.IsOffForNow, false))
+  if (std::exchange(Preferences.Tracking.IsOffForNow, false)) {
     Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+    // Without it people could only write a mail, which no program may read.
+    for (const std::string &link : std::vector<std::string>(Content.ContentLinks()))
+      if (IsMailToUnsubscribe(link)) ReplaceEverywhere(link, UnsubscribePlaceholder);
+  }
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)

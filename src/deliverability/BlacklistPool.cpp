@@ -5,6 +5,7 @@
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/LostEntries.h"
@@ -330,7 +331,7 @@ void TBlacklistPool::MakeDefaults() {
   for (const std::string &name : DefaultLists()) {
     if (FileExists(FindWhateverCase(folder_ + name))) continue;
     try {
-      ForcePath(folder_);
+      MakeListsFolder(folder_);
       CreateEmptyFile(folder_ + name);
     } catch (const ETovarelle &) { // the folder may be on a disk that isn't there just now
     }

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/SaveSending.h"
 #include "campaign/WrittenText.h"
+#include "message/LinkPlaces.h"
 #include "message/MsgBuilder.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -279,6 +280,18 @@ TEST_F(CampaignDocument, WhoWasReached) {
   for (const auto &[value, sent] : cases) {
     document.Recipients.Get(1).SetField(1, value);
     EXPECT_EQ(document.AllDestHaveReceived(), sent) << value;
+  }
+}
+
+/// The service had been silent once, and people could only unsubscribe by a mail.
+TEST_F(CampaignDocument, TheNextLetterIsUnsubscribedFromByItsPageAgain) {
+  const std::string mail = MailToUnsubscribe("shop@x.example");
+  for (const bool wasForNow : {true, false}) {
+    document.Content.SetBoth("<a href=\"" + mail + "\">Bye</a>", "Bye: " + mail);
+    document.Preferences.Tracking.IsOffForNow = wasForNow;
+    document.ForgetSending();
+    EXPECT_EQ(document.Content.GetSource().find(UnsubscribePlaceholder) != std::string::npos, wasForNow);
+    EXPECT_EQ(document.Content.GetText().find(UnsubscribePlaceholder) != std::string::npos, wasForNow);
   }
 }
 

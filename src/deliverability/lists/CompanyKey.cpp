@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
-#include "base/Paths.h"
 #include "base/SharedRights.h"
 #include "deliverability/lists/ListFiles.h"
 #include "shared/Ciphers.h"
@@ -23,10 +22,8 @@ static void WriteKeys(const std::string &blacklistsFolder, const std::vector<std
 }
 
 std::vector<std::string> CompanyKeys(const std::string &blacklistsFolder) {
-  if (!DirectoryExists(FolderAbove(blacklistsFolder)))
-    return {}; // somebody is moving the campaigns: they come back elsewhere
   try {
-    ForcePath(blacklistsFolder);
+    MakeListsFolder(blacklistsFolder);
     const TFolderLock lock(blacklistsFolder); // each program would make one of its own
     std::vector<std::string> keys = KeysIn(blacklistsFolder);
     if (keys.empty()) WriteKeys(blacklistsFolder, keys = {NewSecretName()});

@@ -7,6 +7,7 @@
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "deliverability/lists/RoutingBounces.h"
@@ -35,7 +36,7 @@ void ChangeList(const std::string &path, const std::function<bool(TDataList &lis
     const bool isCounted = kind == ListKind::Bounces || kind == ListKind::Abuses;
     const TCustomDataList before = list;
     if (!change(list)) return;
-    ForcePath(FolderOf(path));
+    MakeListsFolder(FolderOf(path));
     if (isCounted) KeepEarlierRows(path, before, list);
     if (IsWatchedForLosses(path)) KeepRemoved(path, before, list);
     if (list.Save(path) >= 0) return;

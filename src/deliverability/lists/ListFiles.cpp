@@ -1,10 +1,13 @@
 #include "deliverability/lists/ListFiles.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/lists/ListEntries.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <span>
 
 namespace {
@@ -64,6 +67,12 @@ void RestoreEntries(TDataList &list, ListKind kind, ContentKind content) {
 }
 
 } // namespace
+
+void MakeListsFolder(const std::string &folder) {
+  const std::string campaigns = FolderAbove(folder);
+  if (folder.ends_with(ListsOfCampaigns) && !DirectoryExists(campaigns)) throw EFileError(campaigns, ENOENT);
+  ForcePath(folder);
+}
 
 TSourceOfRow::TSourceOfRow(std::string_view field) : Name(field) {
   constexpr std::string_view Mark = "¤";

@@ -17,6 +17,10 @@
 
 enum class ListKind : uint8_t { Emails = 0, Domains = 1, Bounces, Abuses };
 
+/// As ForcePath, but never for campaigns that are being moved: what is written there meanwhile would stay behind. Throws
+/// EFileError then.
+void MakeListsFolder(const std::string &folder);
+
 struct ListName {
   static constexpr const char *DefaultEmails = "DefaultEmails.dbe", *DefaultDomains = "DefaultDomains.dbd",
                               *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
