@@ -173,6 +173,19 @@ constexpr const char *takeLater = R"(
     SELECT recipient, campaign, time, number FROM later.saidNo;
 )";
 
+/// Who has the messages of since then, as far as programs have told, and whom mail servers refused: a colleague's copy of a campaign
+/// would write to all of them again.
+constexpr std::pair<const char *, const char *> takeSends[] = {
+    {"records",
+     "INSERT OR REPLACE INTO records SELECT * FROM later.records AS now WHERE size > ifnull((SELECT size FROM "
+     "main.records WHERE id = now.id), -1)"},
+    {"sentMessages",
+     "INSERT OR REPLACE INTO sentMessages SELECT * FROM later.sentMessages AS now WHERE size > "
+     "ifnull((SELECT size FROM main.sentMessages WHERE message = now.message AND record = now.record), -1)"},
+    {"bounces",
+     "INSERT OR IGNORE INTO bounces(session, address, cause) SELECT session, address, cause FROM later.bounces"},
+};
+
 /// `later` may be a service that was only begun to set up the machine.
 bool IsSameService(TDatabase &restored) {
   return restored.Prepare("SELECT 1 FROM later.ownKey JOIN main.ownKey USING(key)").Run();
@@ -204,6 +217,8 @@ bool TakeLater(TDatabase &restored, const std::string &present, const TReached &
     if (life.Run()) RiseAbove(restored, std::string(life.Text(0)));
     life.Reset();
     restored.Execute(takeLater);
+    for (const auto &[table, take] : takeSends) // an older service may lack it
+      if (restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = ?").Run(table)) restored.Execute(take);
     // Whatever programs have heard is there, unless that service was waiting for some itself.
     const bool hasListeners = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run();
     if (isLater && IsSameService(restored))

@@ -356,6 +356,26 @@ TEST(Company, AProgramMissesNothingWhateverServiceFollows) {
   }
 }
 
+TEST(Company, ARestoredServiceKnowsWhoHasTheMessagesOfSinceTheBackup) {
+  const TTemporaryFolder data;
+  const std::string backup = data / "service.zip", folder = data / "data/";
+  ForcePath(folder);
+  TStore(folder).SaveRecord("early", {.Size = 10, .People = 1, .Time = 1}, "letter");
+  BackUp(folder, backup);
+  {
+    TStore store(folder);
+    store.SaveRecord("early", {.Size = 20, .People = 2, .Time = 2}, "letter");
+    store.SaveRecord("late", {.Size = 30, .People = 3, .Time = 3}, "letter");
+  }
+  TDatabase(folder + "Service.db").Execute("INSERT INTO bounces VALUES('7', 'a@x.example', '550')");
+  Restore(folder, backup);
+  TStore restored(folder);
+  EXPECT_EQ(restored.FindRecord("early").People, 2);
+  EXPECT_EQ(restored.FindRecord("late").People, 3);
+  EXPECT_EQ(restored.RecordsOfMessage("letter", "").size(), 2U);
+  EXPECT_THAT(restored.ReadBounces("7", false), HasSubstr("a@x.example"));
+}
+
 TEST(Company, AServiceThatHasLostItsDataLeavesTheLastGoodBackup) {
   const TTemporaryFolder data, anew, backups;
   const std::string backup = backups / "service.zip";

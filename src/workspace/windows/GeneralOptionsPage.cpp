@@ -9,6 +9,7 @@
 #include <QDoubleSpinBox>
 #include <QLabel>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -63,6 +64,13 @@ void TGeneralOptionsPage::Apply() {
     workspace_.Settings.Write("", "lng", UpperText(chosen));
     workspace_.Settings.Write("", "lngFile", "");
     newLanguage_ = true;
+    // The pages that customers see are in the same one, unless the person has chosen another.
+    const auto indexOf = [](std::string_view code) {
+      return static_cast<int>(std::ranges::find(Languages, code) - Languages.begin());
+    };
+    int &ofPages = workspace_.Program.Language.Mode;
+    if (ofPages == indexOf(InterfaceLanguage()) && indexOf(chosen) < static_cast<int>(Languages.size()))
+      ofPages = indexOf(chosen);
   }
   workspace_.Options.Change(workspace_.Folders.ApplicationData(), [this](TOptions &options) {
     options.DestFirst = destFirst_->isChecked();
