@@ -62,8 +62,6 @@ void RememberDisk(const std::string &disk) {
   hasDisks = true;
 }
 
-bool AreDisksRemembered() { return hasDisks; }
-
 bool IsDiskAway(const std::string &path) {
   if (!hasDisks) return false;
   const auto isOn = IsOnDisk(path);

@@ -10,8 +10,6 @@ std::string DiskOf(const std::string &folder);
 void RememberDisk(const std::string &disk);
 /// The person says that the folder is the right one, though its disk isn't there: everything was copied, say.
 void ForgetDiskOf(const std::string &path);
-/// There is one that may go away.
-bool AreDisksRemembered();
 /// The path lies on a disk that is remembered and isn't there now.
 bool IsDiskAway(const std::string &path);
 enum class DiskState { There, Away, Silent };
