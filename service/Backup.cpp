@@ -174,17 +174,16 @@ constexpr const char *takeLater = R"(
 )";
 
 /// Who has the messages of since then, as far as programs have told, and whom mail servers refused: a colleague's copy of a campaign
-/// would write to all of them again.
-constexpr std::pair<const char *, const char *> takeSends[] = {
-    {"records",
-     "INSERT OR REPLACE INTO records SELECT * FROM later.records AS now WHERE size > ifnull((SELECT size FROM "
-     "main.records WHERE id = now.id), -1)"},
-    {"sentMessages",
-     "INSERT OR REPLACE INTO sentMessages SELECT * FROM later.sentMessages AS now WHERE size > "
-     "ifnull((SELECT size FROM main.sentMessages WHERE message = now.message AND record = now.record), -1)"},
-    {"bounces",
-     "INSERT OR IGNORE INTO bounces(session, address, cause) SELECT session, address, cause FROM later.bounces"},
-};
+/// would write to all of them again. An older service may lack a table.
+constexpr std::pair<const char *, const char *> takeSends[] = {{"records", R"(
+  INSERT OR REPLACE INTO records(id, size, people, time) SELECT id, size, people, time FROM later.records AS now
+    WHERE size > ifnull((SELECT size FROM main.records WHERE id = now.id), -1))"},
+                                                               {"sentMessages", R"(
+  INSERT OR REPLACE INTO sentMessages(message, record, size, people, time)
+    SELECT message, record, size, people, time FROM later.sentMessages AS now
+    WHERE size > ifnull((SELECT size FROM main.sentMessages WHERE message = now.message AND record = now.record), -1))"},
+                                                               {"bounces", R"(
+  INSERT OR IGNORE INTO bounces(session, address, cause) SELECT session, address, cause FROM later.bounces)"}};
 
 /// `later` may be a service that was only begun to set up the machine.
 bool IsSameService(TDatabase &restored) {
@@ -217,7 +216,7 @@ bool TakeLater(TDatabase &restored, const std::string &present, const TReached &
     if (life.Run()) RiseAbove(restored, std::string(life.Text(0)));
     life.Reset();
     restored.Execute(takeLater);
-    for (const auto &[table, take] : takeSends) // an older service may lack it
+    for (const auto &[table, take] : takeSends)
       if (restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = ?").Run(table)) restored.Execute(take);
     // Whatever programs have heard is there, unless that service was waiting for some itself.
     const bool hasListeners = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run();
