@@ -6,6 +6,7 @@
 #include "message/CampaignVariables.h"
 #include "online/AccountTexts.h"
 #include "online/LinksList.h"
+#include "online/LocalServers.h"
 #include "online/ServiceMemory.h"
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
@@ -238,8 +239,9 @@ bool TSendRegistration::LinksReachPeople() {
 
 /// The send goes on by itself. After a refused address the same question comes again.
 void TSendRegistration::SetLinksAddress() {
+  const std::string present = tracking_.LinksAddress();
   const TTextAnswer address = session_.Ask.AskText({.text = Loc("qsLinksAddressText"),
-                                                    .value = tracking_.LinksAddress(),
+                                                    .value = IsLoopback(present) ? "" : present, // it was refused
                                                     .caption = Loc("qsDialogCaptionAttention")});
   if (!address.confirmed) return End(false);
   request_ = tracking_.ChangeLinksAddress(address.value, [this](const TTrackingAnswer &) {
