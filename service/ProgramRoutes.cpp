@@ -233,6 +233,9 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
     if (fields[0] == "mark" && fields.size() == 2) mark = fields[1];
     if (fields[0] == "life" && fields.size() == 2) former = fields[1];
     if (fields[0] == "lists" && fields.size() == 3) listener = ListenerOf(fields);
+    if (fields[0] == "sent" && fields.size() == 6)
+      store_.TakeRecord(fields[1], {converttoint(fields[2]), converttoint(fields[3]), converttoint(fields[4])},
+                        fields[5]);
     if (fields[0] != "session" || fields.size() != 3 || !IsSessionId(fields[1])) continue;
     const std::string &id = fields[1], &how = fields[2];
     if (how == "open") waiting.push_back(id);

@@ -406,6 +406,18 @@ void TStore::SaveRecord(std::string_view id, const TRecordSeen &record, std::str
       .Run(message, id, record.Size, record.People, record.Time);
 }
 
+void TStore::TakeRecord(std::string_view id, const TRecordSeen &record, std::string_view message) {
+  const std::lock_guard lock(databaseMutex_);
+  const auto update = [](const char *insert) {
+    return std::string(insert) + " ON CONFLICT DO UPDATE SET size = excluded.size, people = excluded.people, "
+                                 "time = excluded.time WHERE excluded.size > size";
+  };
+  database_->Prepare(update("INSERT INTO records VALUES(?, ?, ?, ?)")).Run(id, record.Size, record.People, record.Time);
+  if (message.empty()) return;
+  database_->Prepare(update("INSERT INTO sentMessages VALUES(?, ?, ?, ?, ?)"))
+      .Run(message, id, record.Size, record.People, record.Time);
+}
+
 TStore::TRecordSeen TStore::FindRecord(std::string_view id) {
   const std::lock_guard lock(databaseMutex_);
   TStatement found = database_->Prepare("SELECT size, people, time FROM records WHERE id = ?");

@@ -116,6 +116,8 @@ public:
   };
   /// `message`: what it was sent with, by the name that its program gives it; none from older programs.
   void SaveRecord(std::string_view id, const TRecordSeen &record, std::string_view message);
+  /// Said again after a restore: others may have told of a longer one since.
+  void TakeRecord(std::string_view id, const TRecordSeen &record, std::string_view message);
   TRecordSeen FindRecord(std::string_view id);
   /// Those of the campaigns that were sent with this message as they were then: first this one's, then the latest.
   std::vector<std::pair<std::string, TRecordSeen>> RecordsOfMessage(std::string_view message, std::string_view id);

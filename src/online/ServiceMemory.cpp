@@ -5,11 +5,12 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cctype>
+#include <fmt/format.h>
 #include <map>
 
 namespace {
 
-constexpr const char *markFile = "mark";
+constexpr const char *markFile = "mark", *sendsFile = "sends";
 
 /// It names a file.
 bool IsCampaignId(std::string_view id) {
@@ -50,4 +51,17 @@ std::vector<std::string> TServiceMemory::Links() const {
   std::vector<std::string> lists;
   for (const std::string &path : GetFiles(folder_, "*.txt")) lists.push_back(ReadFile(path));
   return lists;
+}
+
+void TServiceMemory::AddSend(const TReportedSend &send, const std::string &message) const {
+  std::string text;
+  for (const std::string &line : Sends())
+    if (!line.starts_with(send.Record + "\t") || !line.ends_with("\t" + message)) text += line + "\r\n";
+  ForcePath(folder_);
+  WriteFile(folder_ + sendsFile,
+            text + fmt::format("{}\t{}\t{}\t{}\t{}\r\n", send.Record, send.Size, send.People, send.Time, message));
+}
+
+std::vector<std::string> TServiceMemory::Sends() const {
+  return ParseTokens(ReadFileIfExists(folder_ + sendsFile).value_or(""), "\r\n");
 }

@@ -1,8 +1,9 @@
 // What this person's programs have told the online service, so that they can tell it again when the service has forgotten: it was
 // restored from a backup, or another one took its place. Each account answer brings the mark of the service's present life.
 //
-// "Told/" of the application-data folder: "mark", and a file for each campaign with its links, as LinksList.h has them.
+// "Told/" of the application-data folder: "mark", "sends", and a file for each campaign with its links, as LinksList.h has them.
 #pragma once
+#include "session/AccountAnswer.h"
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,10 @@ public:
   void AddLinks(std::string_view list) const;
   /// A list for each campaign.
   std::vector<std::string> Links() const;
+  /// `message`: by the name that the service has for it. Throws EFileError.
+  void AddSend(const TReportedSend &send, const std::string &message) const;
+  /// What was added last of each campaign and message, a line for each: see "sent" in service/ProgramRoutes.h.
+  std::vector<std::string> Sends() const;
 
 private:
   const std::string folder_;

@@ -27,15 +27,16 @@ void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) 
     const auto number = [&](const char *key, int value) {
       return static_cast<int>(finished.ReadInteger(id, key, value));
     };
-    finished_.Items.push_back({.Id = id,
-                               .Date = finished.ReadString(id, "date"),
-                               .AuthId = finished.ReadString(id, "authID"),
-                               .State = number("state", missing.State),
-                               .Recipients = number("recipients_no", 0),
-                               .Npai = number("npai", 0),
-                               .Percent = number("percent", 0),
-                               .Reason = number("reason", missing.Reason),
-                               .LeftOut = number("leftout", 0)});
+    finished_.Items.push_back(
+        {.Id = id,
+         .Date = finished.ReadString(id, "date"),
+         .AuthId = finished.ReadString(id, "authID"),
+         .State = number("state", missing.State),
+         .Recipients = number("recipients_no", 0),
+         .Percent = number("percent", 0),
+         .Reason = number("reason", missing.Reason),
+         .LeftOut = number("leftout", 0),
+         .Npai = finished.ReadString(id, "npai").empty() ? std::nullopt : std::optional(number("npai", 0))});
   }
   finished_.Stored = finished_.Items;
   const TIni delayed(ReadFileIfExists(campaignFolder + CampaignFile::DelayedSessions).value_or(""));
@@ -74,7 +75,8 @@ void TRoutingRecords::SaveFinishedRoutingIds(const std::string &campaignFolder) 
   std::string text;
   for (const TFinishedRoutingID &session : finished_.Items)
     text += "[" + session.Id + "]\r\nstate=" + std::to_string(session.State) + "\r\ndate=" + session.Date +
-            "\r\nrecipients_no=" + std::to_string(session.Recipients) + "\r\nnpai=" + std::to_string(session.Npai) +
+            "\r\nrecipients_no=" + std::to_string(session.Recipients) +
+            "\r\nnpai=" + (session.Npai ? std::to_string(*session.Npai) : "") +
             "\r\npercent=" + std::to_string(session.Percent) + "\r\nreason=" + std::to_string(session.Reason) +
             (session.LeftOut ? "\r\nleftout=" + std::to_string(session.LeftOut) : "") + "\r\nauthID=" + session.AuthId +
             "\r\n\r\n";

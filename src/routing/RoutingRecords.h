@@ -21,6 +21,7 @@
 #pragma once
 #include "shared/Dates.h"
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,7 +38,8 @@ enum class RoutingState : int {
 
 struct TFinishedRoutingID {
   std::string Id, Date, AuthId;
-  int State = 3, Recipients = 0, Npai = 0, Percent = 0, Reason = 6, LeftOut = 0;
+  int State = 3, Recipients = 0, Percent = 0, Reason = 6, LeftOut = 0;
+  std::optional<int> Npai = {}; // none when the platform had forgotten it
   bool operator==(const TFinishedRoutingID &) const = default;
 };
 

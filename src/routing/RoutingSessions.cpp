@@ -350,10 +350,10 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
                         .AuthId = session.AuthId,
                         .State = static_cast<int>(session.State),
                         .Recipients = session.Recipients.value_or(0),
-                        .Npai = session.Npai.value_or(0),
                         .Percent = session.Percent.value_or(0),
                         .Reason = session.Reason.value_or(missing.Reason),
-                        .LeftOut = session.LeftOut});
+                        .LeftOut = session.LeftOut,
+                        .Npai = session.Npai});
   records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
   if (IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);

@@ -5,6 +5,7 @@
 #include "data/SentState.h"
 #include "deliverability/bounces/AnswerCause.h"
 #include "deliverability/lists/CollectedRows.h"
+#include "online/ServiceMemory.h"
 #include "routing/SessionTexts.h"
 #include "sending/StatisticsPost.h"
 #include "sending/Unaddressed.h"
@@ -181,7 +182,13 @@ void TSendReport::KeepStatisticsId(const std::string &id) {
 
 void TSendReport::PostStatistics(const TSendOrder &order, const TSendRun &run) {
   const int delivered = run.Progress().Counts.Delivered;
-  statistics_ = tracking_.HttpPost(StatisticsRequest(StatisticsForm(session_, order.Numbers, delivered, run.Engine())),
+  const std::optional<TWrittenSend> written = WrittenSend(session_, order.Numbers);
+  if (written) try { // a service that is restored must hear it again
+      TServiceMemory(session_.Folders.ApplicationData()).AddSend(written->Send, written->Message);
+    } catch (const EFileError &) { // the service itself is told now
+    }
+  const std::string form = StatisticsForm(session_, order.Numbers, delivered, run.Engine(), written);
+  statistics_ = tracking_.HttpPost(StatisticsRequest(form),
                                    [this, folder = session_.Campaign.Folder](const TTrackingAnswer &answer) {
                                      const auto id = ReadStatisticsAnswer(answer);
                                      if (id && session_.Campaign.Folder == folder) KeepStatisticsId(*id);

@@ -8,6 +8,7 @@
 #include "shared/Urls.h"
 #include "shared/Version.h"
 #include <algorithm>
+#include <ctime>
 #include <sstream>
 
 namespace {
@@ -47,7 +48,16 @@ int HtmlWordCount(std::string_view html) {
 
 } // namespace
 
-std::string StatisticsForm(const TSession &session, const TSendNumbers &numbers, int delivered, SendMode engine) {
+std::optional<TWrittenSend> WrittenSend(const TSession &session, const TSendNumbers &numbers) {
+  const TCampaign &campaign = session.Campaign;
+  if (numbers.IsTest || !campaign.Record) return std::nullopt;
+  const int people = campaign.Reached.Count();
+  return TWrittenSend{.Send = {campaign.Id, SizeOfRecord(campaign.RecordPlaces()), people, std::time(nullptr)},
+                      .Message = people > 0 ? ServiceNameOfMessage(session) : ""};
+}
+
+std::string StatisticsForm(const TSession &session, const TSendNumbers &numbers, int delivered, SendMode engine,
+                           const std::optional<TWrittenSend> &written) {
   const TCampaign &campaign = session.Campaign;
   const TCampaignPreferences &preferences = campaign.Preferences;
   const TMessageContent &content = campaign.Content;
@@ -79,11 +89,11 @@ std::string StatisticsForm(const TSession &session, const TSendNumbers &numbers,
   form.Add("textwords", WordCount(content.GetText()));
   form.Add("ROUTID", preferences.Routing.Use ? session.Account.RoutID : "");
   form.Add("TRKID", preferences.Tracking.Id);
-  if (!numbers.IsTest && campaign.Record) {
-    form.Add("record", campaign.Id);
-    form.Add("recordsize", SizeOfRecord(campaign.RecordPlaces()));
-    form.Add("recordpeople", campaign.Reached.Count());
-    if (campaign.Reached.Count() > 0) form.Add("message", ServiceNameOfMessage(session));
+  if (written) {
+    form.Add("record", written->Send.Record);
+    form.Add("recordsize", written->Send.Size);
+    form.Add("recordpeople", written->Send.People);
+    if (!written->Message.empty()) form.Add("message", written->Message);
   }
   return form.Text();
 }

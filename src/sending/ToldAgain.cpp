@@ -33,6 +33,7 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
   const TOpenSessions sessions(service.Blacklists);
   for (const std::string &line : sessions.Closed()) text += "session\t" + line + "\r\n";
   for (const TOpenSession &session : sessions.Items()) text += "session\t" + session.Id + "\topen\r\n";
+  for (const std::string &send : memory.Sends()) text += "sent\t" + send + "\r\n";
   // Who has never worked with the service has nothing to tell: others have.
   const bool knewIt = !memory.Mark().empty() || FileExists(service.Blacklists + BesideLists::SentMessages);
   if (knewIt) text += "mark\t" + service.Mark + "\r\n";

@@ -10,6 +10,7 @@
 #include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "support/OpenedFiles.h"
+#include "ui/NetProgress.h"
 #include "ui/WaitForm.h"
 #include <QAbstractScrollArea>
 #include <QClipboard>
@@ -39,7 +40,7 @@ public:
           if (other->isVisible() && !other->inherits("QMainWindow") && other->windowType() != Qt::ToolTip)
             window = other;
       if (!window || !window->isVisible()) return;
-      if (qobject_cast<TWaitForm *>(window)) return; // only says that it takes a moment, on a busy machine
+      if (OnlyTellsOfWork(*window)) return void(SeesWork = true);
       if (IsLateAnswer(*window)) return static_cast<QDialog *>(window)->reject();
       if (window != last_) {
         ++Windows;
@@ -52,10 +53,15 @@ public:
     look_.start(5);
   }
   int Windows = 0;
-  std::string Name; // of the latest
+  bool SeesWork = false; // a window has told of some
+  std::string Name;      // of the latest
   bool Waits = false;
 
 private:
+  /// On a busy machine, perhaps of the command before. It goes when the work is done.
+  static bool OnlyTellsOfWork(QWidget &window) {
+    return qobject_cast<TWaitForm *>(&window) || qobject_cast<TFormNetProgress *>(&window);
+  }
   /// To a command of before: on a busy machine it takes seconds to find no service.
   static bool IsLateAnswer(QWidget &window) {
     const QString unreachable = QString::fromStdString(Loc("qsUpdateUnreachable"));
@@ -241,9 +247,11 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     const auto files = Files();
     const std::string seen = Seen();
     const int windows = refusal.Windows;
+    refusal.SeesWork = false;
     item->trigger();
     const auto acted = [&] {
-      return refusal.Windows != windows || window.ActivePage() != page || desktop.HasOne() || Seen() != seen;
+      return refusal.Windows != windows || refusal.SeesWork || window.ActivePage() != page || desktop.HasOne() ||
+             Seen() != seen;
     };
     EXPECT_TRUE(MayChangeNothing(name) || WaitUntil(acted, 15'000)) << "nothing happened";
     TRunningProgram::Settle();

@@ -106,8 +106,8 @@ TEST_F(RoutingSessions, AreListedNewestFirstWithTheirStates) {
 
 TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
   Open("1-5;1-8");
-  answer =
-      "[1-5]\r\nstate=1\r\nrecipients_no=3\r\npercent=100\r\nfinished=true\r\n[1-8]\r\nstate=1\r\nfinished=TRUE\r\n";
+  answer = "[1-5]\r\nstate=1\r\nrecipients_no=3\r\nnpai=2\r\npercent=100\r\nfinished=true\r\n[1-8]\r\nstate="
+           "1\r\nfinished=TRUE\r\n";
   Ask();
   Ask();
   EXPECT_THAT(server.Requests(), SizeIs(1));
@@ -115,7 +115,7 @@ TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
   EXPECT_EQ(sessions.UnderWay(), nullptr);
   EXPECT_THAT(
       ReadFile(Folder() + CampaignFile::FinishedSessions),
-      HasSubstr("[1-5]\r\nstate=1\r\ndate=\r\nrecipients_no=3\r\nnpai=0\r\npercent=100\r\nreason=6\r\nauthID=\r\n"));
+      HasSubstr("[1-5]\r\nstate=1\r\ndate=\r\nrecipients_no=3\r\nnpai=2\r\npercent=100\r\nreason=6\r\nauthID=\r\n"));
   sessions.SetShown(false);
   Open("1-5;1-8");
   sessions.SetShown(true);
@@ -232,6 +232,7 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
     EXPECT_TRUE(WaitUntil([&] { return older.Find(next.id) != nullptr; }));
     EXPECT_FALSE(WaitUntil([&] { return !asked.empty(); }, 100)) << "once more";
   }
+  EXPECT_EQ(sessions.Find("1-4")->Npai, std::nullopt) << "nobody knows whom mail servers refused";
 }
 
 TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAsReached) {

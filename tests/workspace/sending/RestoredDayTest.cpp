@@ -5,6 +5,7 @@
 #include "online/LocalServers.h"
 #include "online/ServiceMemory.h"
 #include "peers/Peers.h"
+#include "peers/ServiceClient.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsDownload.h"
 #include "routing/RoutingSessions.h"
@@ -107,6 +108,7 @@ protected:
     SwitchOffServices(services);
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
     services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
+    services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
     services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
     services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
     services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
@@ -299,6 +301,26 @@ TEST_F(RestoredDay, WhatOneProgramHasHeardHoldsForAll) {
   ben.w->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 2));
   EXPECT_TRUE(WaitUntil(isAsked)) << "at its time a planned one asks as well";
   EXPECT_EQ(got.size(), 2 * people - 1u);
+}
+
+/// Else a colleague's copy of the campaign would write to the same people again.
+TEST_F(RestoredDay, WhoHasTheMessagesOfSinceTheBackupIsToldAgain) {
+  offices.push_back(std::make_unique<TOffice>(service));
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  ASSERT_NO_FATAL_FAILURE(Send(*offices[0], false));
+  const std::string question = "/qv/account?KindOfRequest=2&record=" + offices[0]->w->Campaign.Id;
+  const auto known = [&] {
+    const std::string answer = DecodeURLBase64(::Ask(service, question), false);
+    const size_t at = answer.find("|RecordPeople=");
+    return at == answer.npos ? 0 : std::stoi(answer.substr(at + 14));
+  };
+  EXPECT_TRUE(WaitUntil([&] { return known() == people; }));
+  service.Kill();
+  std::filesystem::remove_all(service.Data());
+  service.Restore(backup);
+  EXPECT_EQ(known(), 0);
+  offices[0]->Speak();
+  EXPECT_EQ(known(), people);
 }
 
 TEST_F(RestoredDay, AProgramThatIsOnlyOpenHearsWhoSaysNo) {
