@@ -174,7 +174,7 @@ constexpr const char *takeLater = R"(
 )";
 
 /// Who has the messages of since then, as far as programs have told, and whom mail servers refused: a colleague's copy of a campaign
-/// would write to all of them again. An older service may lack a table.
+/// would write to all of them again. And how sessions have ended: nobody need answer for those. An older service may lack a table.
 constexpr std::pair<const char *, const char *> takeSends[] = {{"records", R"(
   INSERT OR REPLACE INTO records(id, size, people, time) SELECT id, size, people, time FROM later.records AS now
     WHERE size > ifnull((SELECT size FROM main.records WHERE id = now.id), -1))"},
@@ -183,7 +183,13 @@ constexpr std::pair<const char *, const char *> takeSends[] = {{"records", R"(
     SELECT message, record, size, people, time FROM later.sentMessages AS now
     WHERE size > ifnull((SELECT size FROM main.sentMessages WHERE message = now.message AND record = now.record), -1))"},
                                                                {"bounces", R"(
-  INSERT OR IGNORE INTO bounces(session, address, cause) SELECT session, address, cause FROM later.bounces)"}};
+  INSERT OR IGNORE INTO bounces(session, address, cause) SELECT session, address, cause FROM later.bounces)"},
+                                                               {"sessions", R"(
+  INSERT OR REPLACE INTO sessions(number, id, authId, stage, isTest, created, start, recipients, delivered, bounced)
+    SELECT number, id, authId, stage, isTest, created, start, recipients, delivered, bounced FROM later.sessions AS now
+    WHERE stage IN (4, 5, 6) AND ifnull((SELECT stage FROM main.sessions WHERE id = now.id), 0) NOT IN (4, 5, 6))"},
+                                                               {"missed", R"(
+  INSERT OR IGNORE INTO missed(session, address, isLeftOut) SELECT session, address, isLeftOut FROM later.missed)"}};
 
 /// `later` may be a service that was only begun to set up the machine.
 bool IsSameService(TDatabase &restored) {
@@ -341,6 +347,7 @@ void BackUp(const std::string &data, const std::string &file) {
 TRestoredService Restore(const std::string &data, const std::string &file) {
   ForcePath(data);
   const TDataFolderLock lock(data);
+  GiveToService(data, data + "lock"); // also when nothing comes of it
   const TWorkFolder fresh(data + std::string(restoredFolder) + "/");
   ExtractArchive(file, fresh.Path(),
                  {.maxBytes = std::numeric_limits<int64_t>::max(), .maxFiles = std::numeric_limits<int64_t>::max()});
@@ -363,7 +370,6 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
       (session.Stage == SessionStage::Asking ? result.Asking : result.Planned).push_back(std::move(session));
   }
   GiveToService(data, fresh.Path());
-  GiveToService(data, data + "lock");
   TMoves moves;
   result.SetAside = SetAside(data, moves);
   std::vector<fs::path> names;

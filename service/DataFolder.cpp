@@ -43,10 +43,17 @@ bool GiveUpReserve(const std::string &folder) {
          truncate(ReserveIn(folder).c_str(), kept.st_size / 2) == 0;
 }
 
+static struct stat StateOf(const std::string &path) {
+  struct stat state {};
+  if (stat(path.c_str(), &state) != 0) throw EFileError(path, errno);
+  return state;
+}
+
+unsigned OwnerOf(const std::string &path) { return StateOf(path).st_uid; }
+
 void GiveToService(const std::string &data, const std::string &path) {
   if (geteuid() != 0) return;
-  struct stat owner {};
-  if (stat(data.c_str(), &owner) != 0) throw EFileError(data, errno);
+  const struct stat owner = StateOf(data);
   const auto give = [&](const std::string &name) {
     if (lchown(name.c_str(), owner.st_uid, owner.st_gid) != 0) throw EFileError(name, errno);
   };

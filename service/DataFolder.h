@@ -16,6 +16,8 @@ private:
   int handle_ = -1;
 };
 
+/// The user to whom it belongs. Throws EFileError.
+unsigned OwnerOf(const std::string &path);
 /// `path`, with all below it when it is a folder, gets the owner of the data folder. Does nothing for anybody but root.
 void GiveToService(const std::string &data, const std::string &path);
 

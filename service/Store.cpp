@@ -7,10 +7,12 @@
 #include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <fmt/format.h>
+#include <unistd.h>
 
 namespace {
 
@@ -51,7 +53,11 @@ std::unique_ptr<TDatabase> Open(const std::string &folder) {
 
 } // namespace
 
-bool TStore::IsIn(const std::string &folder) { return FileExists(folder + "Service.db"); }
+bool TStore::IsIn(const std::string &folder) {
+  const std::string path = folder + "Service.db";
+  if (access(path.c_str(), F_OK) != 0 && errno == EACCES) throw EFileError(folder, EACCES); // they may be there
+  return FileExists(path);
+}
 
 TStore::TStore(const std::string &folder) : folder_(folder) {
   ForcePath(folder);

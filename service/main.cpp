@@ -157,10 +157,15 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
   const TRestoredService restored = Restore(data, file);
   const auto tell = [&](const TSessionRow &session) { TellSession(settingsFile, session); };
   fmt::print(
-      "Restored to {}\n"
+      "Restored to {}\n{}"
       "Computers that were added since the backup are unknown here: start their programs before anybody sends, so "
       "that they tell who has unsubscribed.\n",
-      data);
+      data,
+      geteuid() == 0 && OwnerOf(data) == 0
+          ? fmt::format("They belong to root, as this folder does. A service of another user can't read them before: "
+                        "chown -R tovarelle:tovarelle {}\n",
+                        data)
+          : "");
   if (restored.SetAside.empty())
     fmt::print(
         "Who unsubscribed since the backup is known from the programs. Those that were open have asked all the time; "

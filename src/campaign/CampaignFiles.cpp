@@ -7,6 +7,7 @@
 #include "message/PhotoNotes.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
@@ -134,6 +135,23 @@ bool PrepareCampaignFolder(const std::string &folder) {
   TFileSet::Recover(folder);
   NormaliseNames(folder);
   return FileExists(folder + CampaignFile::Html);
+}
+
+std::vector<std::string> MissingFiles(const std::string &folder) {
+  const auto wasSaved = [&](const char *file) {
+    try {
+      return TIni::FromFile(FindWhateverCase(folder + file)).ReadInteger("History", "Saves") > 0; // see SeenFiles.cpp
+    } catch (const EFileError &) { // whoever opens the campaign tells
+      return false;
+    }
+  };
+  if (!wasSaved(CampaignFile::Preferences) && !wasSaved(CampaignFile::Header)) return {};
+  std::vector<std::string> missing;
+  for (const char *file : {CampaignFile::Id, CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Text,
+                           CampaignFile::Included, CampaignFile::Recipients})
+    if (!FileExists(FindWhateverCase(folder + file)) && !(file == CampaignFile::Recipients && IsListMissing(folder)))
+      missing.emplace_back(file);
+  return missing;
 }
 
 bool IsListMissing(const std::string &folder) {

@@ -29,6 +29,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct CampaignFile {
   static constexpr const char *Id = "Id", *Preferences = "Preferences.ini", *Header = "Header.ini",
@@ -39,7 +40,8 @@ struct CampaignFile {
                               *Announced = "Recipients/Sending.txt", *Tried = "Recipients/Tried.txt",
                               *Elsewhere = "Recipients/Elsewhere.txt", *Renewed = "Recipients/Renewed.txt",
                               *Deleted = "Recipients/Deleted.txt", *Rules = "Rules.dat", *History = "History.datas",
-                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
+                              *Journal = "Journal.Log", *FormerJournal = "Journal.former.Log", // of other customers
+                                                            *FinishedSessions = "HistoKDW.ini",
                               *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
                               *LetterPeople = "Tracking/People.txt", *OwedDeletion = "Tracking/Delivered.txt",
                               *SentElsewhere = "Tracking/SentElsewhere.ini", *Captures = "Captures/Captures.ini",
@@ -55,6 +57,10 @@ struct CampaignFolder {
 /// folder is no campaign: it has no "Html/Content.html". Throws ETovarelle when something in it leads out of it.
 bool PrepareCampaignFolder(const std::string &folder);
 void NormaliseNames(const std::string &folder);
+/// A campaign that the program has saved has all of these files: one that is missing is still being copied, or somebody has
+/// deleted it. Saved now, the campaign would have another record, an empty list or no text. The list alone is waited for by
+/// IsListMissing. Campaigns of other and older programs lack none.
+std::vector<std::string> MissingFiles(const std::string &folder);
 /// Its columns are there, but not the list: it is still being copied, or somebody has deleted it.
 bool IsListMissing(const std::string &folder);
 /// The folders of a new campaign.

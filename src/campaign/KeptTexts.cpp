@@ -53,6 +53,12 @@ TReferences KeptTexts(const std::string &campaignFolder) {
   const std::string pictures = campaignFolder + CampaignFolder::TextsForSome + CampaignFolder::Included;
   TReferences kept;
   LoadReferenceContentFromFile(kept, campaignFolder + CampaignFile::TextsForSome);
+  // No person writes more. A stranger's campaign may have any number, which are looked up by name again and again.
+  constexpr size_t most = 2000, longestName = 250;
+  std::erase_if(kept.Items, [](const TReference &text) { return text.Name.size() > longestName; });
+  if (kept.Items.size() > most) kept.Items.resize(most);
+  for (TReference &text : kept.Items)
+    if (text.Contents.size() > most) text.Contents.resize(most);
   for (TReference &text : kept.Items)
     for (TContenu &content : text.Contents)
       content.Text =

@@ -50,6 +50,40 @@ bool IsPage(std::string_view bytes) {
   return isUtf16 || (bytes.find('<') != bytes.npos && bytes.find('\0') == bytes.npos && !IsMail(bytes));
 }
 
+/// Word saves each picture twice, as a shape for old Outlooks and as others see it, and the two come apart when people edit the
+/// page. All mail programs show the second one.
+std::string WithPlainPictures(std::string_view html) {
+  constexpr std::string_view shape = "<!--[if gte vml 1]>", endOfShape = "<![endif]-->", picture = "<![if !vml]>",
+                             endOfPicture = "<![endif]>";
+  std::string plain;
+  for (size_t at; (at = PosFromNoCase(shape, html)) != html.npos;) {
+    const size_t end = PosFromNoCase(endOfShape, html, at);
+    if (end == html.npos) break;
+    std::string_view rest = html.substr(end + endOfShape.size());
+    plain += html.substr(0, at);
+    const size_t blanks = std::min(rest.find_first_not_of(" \t\r\n"), rest.size());
+    const size_t close = BeginsNoCase(rest.substr(blanks), picture) ? PosFromNoCase(endOfPicture, rest) : rest.npos;
+    if (close == rest.npos) {
+      plain += html.substr(at, html.size() - rest.size() - at);
+    } else {
+      plain += rest.substr(blanks + picture.size(), close - blanks - picture.size());
+      rest.remove_prefix(close + endOfPicture.size());
+    }
+    html = rest;
+  }
+  return plain.append(html);
+}
+
+/// Office programs name files for themselves, which no reader needs.
+std::string WithoutOfficeFiles(std::string_view html) {
+  return THTMLPARSER::Rewrite(html, [](THTMLITEM &item) {
+    if (item.Opens(HtmlTag::LINK) &&
+        IsOneOf(LowerText(TrimView(item.StringbyName("rel"))),
+                {"file-list", "themedata", "colorschememapping", "edit-time-data", "ole-object-data", "datastoreitem"}))
+      item.Replace("");
+  });
+}
+
 bool HasFrames(std::string_view html) {
   bool found = false;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) { found |= item.Opens(HtmlTag::FRAMESET); });
@@ -235,7 +269,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   TMessageContent page = content;
   page.OnChange = nullptr;
   page.SetSourceUrl(url);
-  page.SetSource(WithoutNotes(*html));
+  page.SetSource(WithoutOfficeFiles(WithPlainPictures(WithoutNotes(*html))));
   const auto path = PathOfReference(url);
   const std::string from = path && filesFrom.empty() ? FolderOf(*path) : filesFrom;
   std::vector<std::string> leftOut, refused;

@@ -735,9 +735,9 @@ std::string TRecord::Clock() const {
   return clock;
 }
 
-void TRecord::Write(const std::string &lines, const std::string &letter) {
+void TRecord::Write(const std::string &lines, const std::string &letter, const std::string &message) {
   {
-    TRecordFile file({places_.Shared, ""}, letter); // the copy comes with the next look
+    TRecordFile file({places_.Shared, ""}, letter, message); // the copy comes with the next look
     file.Write(lines + "e " + file.Id() + "\n", true);
   }
   Read();
@@ -755,9 +755,10 @@ void TRecord::TakeBackAll() {
   if (const std::string clock = Clock(); !clock.empty()) Write("= " + clock + "\n");
 }
 
-void TRecord::Add(std::span<const std::string> keys, bool byLetter) {
+void TRecord::Add(std::span<const std::string> keys, bool byLetter, const std::string &message) {
   if (keys.empty()) return;
   std::string line = "?";
   for (const std::string &key : keys) line += " " + key;
-  Write(line + "\n+\n", byLetter ? letter_.front() : "-");
+  // Of those whose message alone is known none counts for a letter.
+  Write(line + "\n+\n", byLetter ? letter_.front() : message.empty() ? "-" : "list:", message);
 }

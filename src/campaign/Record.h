@@ -220,8 +220,9 @@ public:
   enum class Why { NotReached, MayGetItAgain };
   void TakeBack(std::span<const std::string> keys, Why why = Why::NotReached);
   void TakeBackAll();
-  /// These were reached, by what others than a send have told; `byLetter`: by the one that is followed. Throws EFileError.
-  void Add(std::span<const std::string> keys, bool byLetter = false);
+  /// These were reached, by what others than a send have told; `byLetter`: by the one that is followed; `message`: a digest of
+  /// what they read. Throws EFileError.
+  void Add(std::span<const std::string> keys, bool byLetter = false, const std::string &message = "");
 
 private:
   struct TSource;
@@ -250,7 +251,7 @@ private:
   bool Counts(std::string_view key, size_t place, const TFile &file) const;
   void FindDoubtful();
   std::string Clock() const;
-  void Write(const std::string &lines, const std::string &letter = "-");
+  void Write(const std::string &lines, const std::string &letter = "-", const std::string &message = "");
 
   const TRecordPlaces places_;
   const std::string ownSend_;

@@ -17,6 +17,7 @@ void TFieldDef::Assign(const TFieldDef &other) {
   ValueList = other.ValueList;
   Dates = other.Dates;
   Numbers = other.Numbers;
+  HasNames = other.HasNames;
 }
 
 void setFieldDef(TFieldDef &field, FieldType type, ContentKind content, std::string_view caption) {

@@ -7,6 +7,12 @@
 #include <string>
 #include <vector>
 
+/// What was found out about a column. Two are the same whatever it says.
+struct TColumnHint {
+  bool IsSo = false;
+  bool operator==(const TColumnHint &) const { return true; }
+};
+
 struct TFieldDef {
   std::string FName; // the caption
   FieldType Type = FieldType::Str;
@@ -20,6 +26,7 @@ struct TFieldDef {
   /// How its values are meant, as far as more is known of it than they show themselves.
   TDateReader Dates = TDateReader();
   TNumberReader Numbers = {};
+  TColumnHint HasNames = {}; // of people, though its caption doesn't say so: see NoteNames in recipients/Namesakes.h
 
   /// The caption, or the name of the content when there is none.
   std::string GetCaption() const;

@@ -13,7 +13,8 @@ namespace {
 
 constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF", Utf16Mark = "\xFF\xFE";
 constexpr int Utf16CodePage = 1200;
-constexpr uLong LargestList = 1ul << 33; // a few damaged bytes can stand for any length
+/// A few damaged bytes can stand for any length, and so can those of a stranger's list. Real ones shrink to a tenth.
+uLong LargestList(uLong packed) { return (1ul << 26) + 100 * packed; }
 
 /// Bytes of ASCII may stand for something else there, so that lines can't be found before decoding.
 bool NeedsWholeText(int codePage) { return codePage == Utf16CodePage || codePage == 1201 || IsMBCSCodePage(codePage); }
@@ -50,7 +51,8 @@ public:
       }
       const int result = inflate(&stream_, Z_NO_FLUSH);
       ended_ = result == Z_STREAM_END;
-      if (!ended_ && (result != Z_OK || stream_.total_out > LargestList)) throw ETovarelle(Loc("qsDTL_DamagedFile"));
+      if (!ended_ && (result != Z_OK || stream_.total_out > LargestList(stream_.total_in)))
+        throw ETovarelle(Loc("qsDTL_DamagedFile"));
     }
     return length - stream_.avail_out;
   }

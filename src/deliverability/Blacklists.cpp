@@ -563,6 +563,12 @@ TMovedPeople TBlacklists::MeetPeople(std::vector<TAlikePerson> &alike) {
   return moved;
 }
 
+std::vector<TAlikePerson> TBlacklists::MeetPlanned() {
+  std::vector<TAlikePerson> alike;
+  FindBlockedBefore(Pool.Folder(), Pool.Selection(), MeetPeople(alike));
+  return alike;
+}
+
 void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
   KeepMoved(people);
   std::set<std::string_view> addresses;

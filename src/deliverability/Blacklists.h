@@ -128,6 +128,9 @@ public:
   /// The paths of those that the campaign minds and that come from databases.
   std::vector<std::string> RenewedInUse() const;
   TRowlistsAnswer CreateRowlists(bool forSend) override;
+  /// At the time of a planned send, when nobody may be there to be asked: who of the campaign seems to have said no at another
+  /// address waits for a person. Returns who has another one, whatever he said. Throws ETovarelle.
+  std::vector<TAlikePerson> MeetPlanned();
   /// Whose own row in such a list says that they want no newsletter, without those whom the person writes to all the same.
   TRowRefusals NewRowRefusals(const TDataList &list, const TRowlists &lists);
   /// Whoever says no to one of the people who share campaigns gets nothing from the others: looks whether there are others,

@@ -42,11 +42,17 @@ bool IsMadeForClipboard(const std::string &file) {
          !FileInside(std::filesystem::temp_directory_path().string(), file).empty();
 }
 
-/// Also what lies in the folder of a message. "/proc/self/cwd/..." would spare a stranger the name of this person.
+/// "/proc/self/cwd/..." and "/dev/fd/7/..." would spare a stranger the name of this person, and a detour hides them.
+bool NamesPerson(const std::string &path) {
+  return std::filesystem::path(path).lexically_normal().native() == path && !path.starts_with("/proc/") &&
+         !path.starts_with("/dev/");
+}
+
+/// Also what lies in the folder of a message.
 bool IsMadeForOthers(const std::string &file) {
   const std::string folder = FolderOf(file);
   const bool isOfMessage = folder.ends_with(CampaignFolder::Included) || folder.ends_with(CampaignFolder::Cache);
-  return isOfMessage ? !file.starts_with("/proc/") && !FileInside(folder, file).empty() : IsMadeForClipboard(file);
+  return isOfMessage ? NamesPerson(file) && !FileInside(folder, file).empty() : IsMadeForClipboard(file);
 }
 
 } // namespace

@@ -6,6 +6,8 @@
 #include "shared/Strings.h"
 #include "shared/ValueForms.h"
 #include <algorithm>
+#include <atomic>
+#include <memory>
 
 struct TCompiledReferences::TRule {
   int column = -1; // -1: the list has no such column, the rule never holds
@@ -13,6 +15,9 @@ struct TCompiledReferences::TRule {
   SeekKind kind = SeekKind::Contains;
   std::string value;         // folded
   std::optional<bool> truth; // the value is "yes" or "no", as programs of any language write it
+  /// The pattern has lost itself in a value, which counts as no match.
+  std::shared_ptr<std::atomic<bool>> isSlow = std::make_shared<std::atomic<bool>>(false);
+  std::shared_ptr<std::atomic<int>> slowRules; // of all texts
   // Patterns work on bytes: on Windows-1252, where a letter is one byte, as long as pattern and field fit.
   TRegExpr::TProgram windowsPattern, utf8Pattern;
 };
@@ -71,6 +76,7 @@ void FrameAsOne(TReference &reference) {
 
 TCompiledReferences::TCompiledReferences(const TReferences &references, const std::vector<std::string> &captions)
     : references_(references) {
+  const auto slowRules = std::make_shared<std::atomic<int>>(0);
   std::unordered_map<std::string, int> columns;
   for (size_t i = 0; i < captions.size(); ++i) columns.try_emplace(LowerText(captions[i]), static_cast<int>(i));
   for (TReference &reference : references_.Items) {
@@ -85,6 +91,7 @@ TCompiledReferences::TCompiledReferences(const TReferences &references, const st
         ready.valid = !rule.Field.empty();
         ready.conjunct = rule.And;
         ready.kind = rule.Kind;
+        ready.slowRules = slowRules;
         if (const auto column = columns.find(LowerText(rule.Field)); column != columns.end())
           ready.column = column->second;
         if (rule.Kind == SeekKind::Pattern) {
@@ -112,15 +119,27 @@ int TCompiledReferences::IsRef(std::string_view id) const {
   return found == ids_.end() ? -1 : found->second;
 }
 
+/// A stranger's campaign may have thousands of patterns that lose themselves for each of its people.
+bool TCompiledReferences::Matches(const TRule &rule, const TRegExpr::TProgram &pattern, std::string_view value) {
+  constexpr int mostSlowRules = 10;
+  constexpr int64_t usual = 100'000, ofSlowOne = 2000, ofByte = 20;
+  if (!pattern) return false;
+  RegexSubject subject{value.substr(0, value.find('\0'))};
+  const int64_t ofLength = ofByte * static_cast<int64_t>(subject.Text.size());
+  if (*rule.isSlow) subject.StepBudget = ofSlowOne + ofLength;
+  else if (*rule.slowRules >= mostSlowRules) subject.StepBudget = usual + ofLength;
+  const RegexResult result = RegexExec(*pattern, subject);
+  if (result == RegexResult::GaveUp && !rule.isSlow->exchange(true)) ++*rule.slowRules;
+  return result == RegexResult::Match;
+}
+
 bool TCompiledReferences::Holds(const TRule &rule, std::string_view value) {
   if (rule.kind == SeekKind::Pattern) {
-    if (IsAscii(value))
-      return rule.windowsPattern ? TRegExpr(rule.windowsPattern).Matches(value)
-                                 : rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
+    if (IsAscii(value)) return Matches(rule, rule.windowsPattern ? rule.windowsPattern : rule.utf8Pattern, value);
     bool lost = false;
     const std::string windows = EncodeText(value, WindowsCodePage, &lost);
-    if (!lost && rule.windowsPattern) return TRegExpr(rule.windowsPattern).Matches(windows);
-    return rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
+    if (!lost && rule.windowsPattern) return Matches(rule, rule.windowsPattern, windows);
+    return Matches(rule, rule.utf8Pattern, value);
   }
   if (rule.truth && ReadTruth(value) == rule.truth) return rule.kind != SeekKind::NotEqual;
   // A blank behind a word can't be seen in the list.

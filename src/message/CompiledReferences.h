@@ -10,6 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
+struct RegexProgram;
+
 class TCompiledReferences {
 public:
   /// The recipient's field of a column; what it returns must live until the next call.
@@ -30,6 +32,7 @@ private:
   struct TContent;
   static bool Holds(const TRule &rule, std::string_view value);
   static bool Holds(const TContent &content, const TFieldReader &field);
+  static bool Matches(const TRule &rule, const std::shared_ptr<const RegexProgram> &pattern, std::string_view value);
   TReferences references_;
   std::vector<std::vector<TContent>> contents_;
   std::unordered_map<std::string, int> ids_; // in lower case

@@ -28,13 +28,16 @@ std::string_view PageInComment(std::string_view comment) {
   return comment.substr(start + 2, end == std::string_view::npos || end < start + 2 ? end : end - start - 2);
 }
 
-/// Hands over what a reader of the HTML may see, in pieces.
-void ForEachShown(std::string_view html, const std::function<void(std::string_view)> &handle) {
+/// Hands over what a reader of the HTML may see, in pieces. `depth`: a stranger's page may have any number of comments within each
+/// other.
+void ForEachShown(std::string_view html, const std::function<void(std::string_view)> &handle, int depth = 0) {
+  constexpr int deepest = 8;
   bool inScript = false, inStyle = false;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
     if (item.Tag == HtmlTag::SCRIPT) inScript = item.Kind == HtmlItemKind::OpeningTag;
     if (item.Tag == HtmlTag::STYLE) inStyle = item.Kind == HtmlItemKind::OpeningTag;
-    if (item.Kind == HtmlItemKind::Comment) ForEachShown(PageInComment(item.Source), handle);
+    if (item.Kind == HtmlItemKind::Comment && depth < deepest)
+      ForEachShown(PageInComment(item.Source), handle, depth + 1);
     else if (!inScript && !inStyle) handle(item.Source);
   });
 }

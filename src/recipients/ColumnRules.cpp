@@ -5,6 +5,7 @@
 #include "data/Folding.h"
 #include "data/TabFields.h"
 #include "recipients/GreetingColumn.h"
+#include "recipients/Namesakes.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -205,6 +206,7 @@ TEquivNames NormaliseColumns(TDataList &list, const TTrackedLinks &links, const 
   NoSpaceInColumns(list);
   OnlyOneSameCaption(list); // "Code postal" and "Code_postal" are one now
   AddEmailCol(list, choose);
+  NoteNames(list);
   names.resize(static_cast<size_t>(list.GetfieldCount()));
   for (int i = 0; i < list.GetfieldCount(); ++i) names[static_cast<size_t>(i)].Modified = list.getFieldCaption(i);
   list.EndUpdate();

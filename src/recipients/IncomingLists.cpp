@@ -568,7 +568,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
       if (!isPersonHere) again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::vector<TMovedPerson> alike;
-    if (reached.Count() > 0 && renewed.GetFieldByContent(ContentKind::LastName) >= 0) // a town isn't taken for a name
+    if (reached.Count() > 0 && HasNames(renewed)) // a town isn't taken for a name
       for (const TNamesake &person : NamesakesIn(old, renewed))
         if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
           alike.push_back({person.Key, person.Address});

@@ -41,9 +41,18 @@ bool HasEndlessLine(std::string_view text) {
 
 [[noreturn]] void Refuse(const char *key, const std::string &name) { throw ETovarelle(LocFormat(key, name)); }
 
-/// Old programs end lines with CR alone.
+/// Old programs end lines with CR alone. Cells may have line feeds then.
 void MendLineEnds(std::string &text) {
-  if (text.find('\n') == std::string::npos) std::replace(text.begin(), text.end(), '\r', '\n');
+  if (text.find("\r\n") != text.npos || text.find('\r') == text.npos) return;
+  const bool hasFeeds = text.find('\n') != text.npos;
+  bool isQuoted = false;
+  for (const char c : text)
+    if (c == '"') isQuoted = !isQuoted;
+    else if (c == '\n' && !isQuoted) return;
+  isQuoted = false;
+  for (char &c : text)
+    if (c == '"') isQuoted = !isQuoted;
+    else if (c == '\r' && !(hasFeeds && isQuoted)) c = '\n';
 }
 
 // What other programs write around their lists

@@ -7,6 +7,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -311,10 +312,44 @@ int ColumnOfNames(const TDataList &list) {
   return names;
 }
 
+/// "Lea Berg", "Dr. Ana de la Vega", "Berg, Lea".
+static bool LooksLikeName(std::string_view value) {
+  constexpr size_t mostWords = 5, longestPart = 3; // "von", "del"
+  const std::vector<std::string> words = ParseTokens(value, " \t");
+  return words.size() > 1 && words.size() <= mostWords && std::ranges::all_of(words, [](const std::string &word) {
+           return LowerText(word) != word || word.size() <= longestPart || std::ispunct(static_cast<uint8_t>(word[0]));
+         });
+}
+
+void NoteNames(TDataList &list) {
+  constexpr int enough = 1000;
+  for (TFieldDef &field : list.Fields()) field.HasNames = {};
+  if (list.GetFieldByContent(ContentKind::FirstName) >= 0 || list.GetFieldByContent(ContentKind::LastName) >= 0) return;
+  const int column = ColumnOfNames(list);
+  int filled = 0, names = 0;
+  for (int row = 0; column >= 0 && row < std::min(list.GetCount(), enough); ++row) {
+    const std::string_view value = TrimView(list.Get(row).GetField(column));
+    filled += !value.empty();
+    names += LooksLikeName(value);
+  }
+  if (filled > 0 && names * 10 >= filled * 9) list.Fields()[column].HasNames = {true};
+}
+
+/// The columns with names of people.
+static std::vector<int> ColumnsWithNames(const TCustomDataList &list) {
+  std::vector<int> columns;
+  for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
+    if (const int field = list.GetFieldByContent(kind); field >= 0) columns.push_back(field);
+  for (int field = 0; columns.empty() && field < list.GetfieldCount(); ++field)
+    if (list.Fields()[field].HasNames.IsSo) columns.push_back(field);
+  return columns;
+}
+
+bool HasNames(const TDataList &list) { return !ColumnsWithNames(list).empty(); }
+
 std::vector<std::string> NamesOfRow(const TRow &row) {
   std::vector<std::string_view> names;
-  for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-    if (const int field = row.Table().GetFieldByContent(kind); field >= 0) names.push_back(row.GetField(field));
+  for (const int field : ColumnsWithNames(row.Table())) names.push_back(row.GetField(field));
   return NameWords(names);
 }
 

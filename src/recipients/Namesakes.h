@@ -9,6 +9,9 @@
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
 /// The column of whole names in a list in which none is known as such: nobody can list what it may be called. -1 without one.
 int ColumnOfNames(const TDataList &list);
+/// Finds it for NamesOfRow where the captions tell none, "Contact" say: only where nearly all values look like names of people.
+void NoteNames(TDataList &list);
+bool HasNames(const TDataList &list);
 /// His names in the columns that are known to have them, as NameWords gives them.
 std::vector<std::string> NamesOfRow(const TRow &row);
 /// Two people: somebody has the former address of another one.

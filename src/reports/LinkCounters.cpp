@@ -30,6 +30,16 @@ void TLinkCounters::Clear() {
   for (TTrackedLink &link : links_) link.Hits = 0;
 }
 
+bool TLinkCounters::HideAddresses(const std::function<bool(const TTrackedLink &link)> &ofThese) {
+  bool areHidden = false;
+  for (TTrackedLink &link : links_)
+    if (link.LinkId != TTrackedLinks::OpeningId && ofThese(link)) {
+      link.Url = "former-" + std::to_string(link.LinkId);
+      areHidden = true;
+    }
+  return areHidden;
+}
+
 void TLinkCounters::MarkUnsubscribing(const TFormerMessage &message) {
   for (TTrackedLink &link : links_) {
     const auto isAmong = [&](const std::vector<int32_t> &links) {

@@ -5,6 +5,7 @@
 #include "message/TrackedLinks.h"
 #include "shared/Ini.h"
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 class TLinkCounters {
@@ -15,6 +16,8 @@ public:
   void Clear();
   /// Those of the message that was sent unsubscribe, and no others of its links.
   void MarkUnsubscribing(const TFormerMessage &message);
+  /// Their numbers stay taken, but nobody reads any more where they led. False without any.
+  bool HideAddresses(const std::function<bool(const TTrackedLink &link)> &ofThese);
   const std::vector<TTrackedLink> &Items() const { return links_; }
   void Save(TIni &ini) const;
 

@@ -25,6 +25,7 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <span>
+#include <unordered_set>
 
 namespace {
 
@@ -391,6 +392,27 @@ void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &pla
   TUnsubscribed people;
   TakeStrangers(lines, UnsubscribeClicksOf(campaignFolder, links.Items()),
                 TFreedPeople(places.Blacklists, UnsubscribeRulesOf(campaignFolder)), people);
+  PutIntoBlacklists(campaignFolder, places, people);
+}
+
+void HearOldResults(const std::string &campaignFolder, const TMergePlaces &places) {
+  const std::string stored = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or(""),
+                    given = ReadFileIfExists(campaignFolder + GivenResults).value_or("");
+  if (stored.empty() || FileExists(campaignFolder + ResultsFile::Simulated)) return;
+  std::unordered_set<std::string_view> ofOthers; // who unsubscribed there didn't say it to this sender
+  for (std::string_view rest = given; !rest.empty();) ofOthers.insert(TakeLine(rest));
+  std::string own;
+  for (std::string_view rest = stored; !rest.empty();)
+    if (const std::string_view line = TakeLine(rest); !ofOthers.contains(line)) own.append(line).append("\r\n");
+  const std::string delivered = AsDelivered(own);
+  const TLinkCounters links(TIni::FromFile(campaignFolder + CampaignFile::Included));
+  std::vector<std::string_view> lines;
+  for (std::string_view rest = delivered; !rest.empty();) lines.push_back(TakeLine(rest));
+  TUnsubscribed people;
+  TakeStrangers(lines, UnsubscribeClicksOf(campaignFolder, links.Items()),
+                TFreedPeople(places.Blacklists, UnsubscribeRulesOf(campaignFolder)), people);
+  people.Doubtful.clear(); // a person was asked about them
+  people.Early.clear();
   PutIntoBlacklists(campaignFolder, places, people);
 }
 

@@ -62,6 +62,10 @@ TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePl
 /// Throws ETovarelle; then the results must stay.
 void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &places);
 
+/// These blacklists don't know the campaign: it was copied to another computer, say. Who has unsubscribed by its own results goes
+/// into them. Throws ETovarelle.
+void HearOldResults(const std::string &campaignFolder, const TMergePlaces &places);
+
 /// Makes results, marks and counts anew from all that was ever delivered. Without one hit there everything stays.
 /// With made-up hits among them nobody gets into a blacklist.
 TMergeCounters RebuildResults(const std::string &campaignFolder, const TMergePlaces &places,

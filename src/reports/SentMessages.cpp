@@ -195,6 +195,13 @@ void RememberMessages(std::span<const std::string> campaignFolders, const std::s
   constexpr size_t threads = 16; // on a share each waits for the server: they wait together
   std::vector<TSentMessages> found(campaignFolders.size());
   EachAtOnce(found.size(), threads, [&](size_t i) { found[i] = MessagesOf(campaignFolders[i]); });
+  const auto isKnown = [known = Load(blacklistsFolder)](const TSentMessage &message) {
+    return std::ranges::find(known, message.Message.Id, [](const TSentMessage &each) { return each.Message.Id; }) !=
+           known.end();
+  };
+  for (size_t i = 0; i < found.size(); ++i)
+    if (!found[i].empty() && std::ranges::none_of(found[i], isKnown))
+      HearOldResults(campaignFolders[i], {.Blacklists = blacklistsFolder});
   TSentMessages present;
   for (TSentMessages &messages : found) std::ranges::move(messages, std::back_inserter(present));
   if (present.empty()) return;

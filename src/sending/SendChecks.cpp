@@ -585,7 +585,8 @@ bool TSendChecks::CheckRows() {
 TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order, std::vector<TDataList> rowsOfDatabase) {
   TCampaign &campaign = session_.Campaign;
   order_ = order;
-  if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
+  const TRowlistsAnswer answer = rooms_.CreateRowlists(false);
+  if (answer.Error.empty()) order_.Lists = answer.Lists;
   // A database brings back the rows with former addresses. Who wants it at both is known.
   former_ = FindBothAddresses(campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get()).Former;
   std::ranges::sort(former_);
@@ -605,6 +606,15 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order, std::vector<TDa
         row.SetFlag(RowFlag::ToDelete, true);
         leftOut.Unusable.emplace_back(row.GetField(email));
       }
+  std::unordered_set<std::string> alike;
+  for (const TNamesake &person : AlikeWithMessage(session_, answer.Alike, order_.Lists.get()))
+    alike.insert(LowerText(person.Address));
+  for (const TRow row : order_.People.Rows())
+    if (!alike.empty() && !IsSent(row) && !row.GetFlag(RowFlag::ToDelete) &&
+        alike.contains(LowerText(TrimView(row.GetField(email))))) {
+      row.SetFlag(RowFlag::ToDelete, true);
+      leftOut.Alike.emplace_back(row.GetField(email));
+    }
   if (order_.Lists) { // a database has told it since a person was asked
     TEntrySet refusing;
     for (rowsOfDatabase.push_back(campaign.Recipients); const TDataList &list : rowsOfDatabase)

@@ -35,6 +35,7 @@ public:
     std::vector<std::string> Unusable; // their values would spoil their message
     std::vector<std::string> Gone;     // blocked or deleted since
     std::vector<std::string> Refusing; // a column of the list says since then that they want no newsletter
+    std::vector<std::string> Alike;    // they seem to have the message already, at another address
     std::vector<std::string> Freed;    // they counted as reached then, and go on waiting
   };
   TLeftOut TakePeople(TSendOrder &order, std::vector<TDataList> rowsOfDatabase);

@@ -1,5 +1,7 @@
 #include "sending/SendSession.h"
 #include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
@@ -250,6 +252,16 @@ void TSendSession::EndFirstSending() {
   reachedBefore_.reset();
 }
 
+/// Nobody else's customers need know what these got.
+static void KeepFormerJournal(const std::string &folder) try {
+  const std::string journal = ReadFileIfExists(folder + CampaignFile::Journal).value_or("");
+  if (journal.empty()) return;
+  WriteFile(folder + CampaignFile::FormerJournal,
+            ReadFileIfExists(folder + CampaignFile::FormerJournal).value_or("") + journal);
+  WriteFile(folder + CampaignFile::Journal, "");
+} catch (const EFileError &) { // an archive leaves out whom it names
+}
+
 // The session
 
 void TSendSession::Begin() {
@@ -271,8 +283,10 @@ void TSendSession::Begin() {
       const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
       if (settings.SentFor.empty() && !reachedBefore_) settings.SentFor = "?"; // by an older program
       if (const std::vector<std::string> known = ParseTokens(settings.SentFor, " ");
-          std::ranges::find(known, company) == known.end())
+          std::ranges::find(known, company) == known.end()) {
+        if (!known.empty()) KeepFormerJournal(campaign.Folder);
         settings.SentFor += (known.empty() ? "" : " ") + company;
+      }
       settings.IsSenderGiven = settings.IsMessageGiven = false;
     });
   }
@@ -471,7 +485,8 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
     const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_, TakeLatest(latest));
     for (const auto &[text, people] :
          {std::pair("qsPlannedLeftOut", &leftOut.Unusable), std::pair("qsListedResult", &leftOut.Gone),
-          std::pair("qsPlannedRefusing", &leftOut.Refusing), std::pair("qsPlannedFreed", &leftOut.Freed)})
+          std::pair("qsPlannedRefusing", &leftOut.Refusing), std::pair("qsPlannedAlike", &leftOut.Alike),
+          std::pair("qsPlannedFreed", &leftOut.Freed)})
       if (!people->empty()) report_.HistoryWrite(LocFormat(text, static_cast<int>(people->size())), *people);
     view_.Faults.Filtered += static_cast<int>(leftOut.Gone.size() + leftOut.Refusing.size());
   }

@@ -193,6 +193,16 @@ void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {
   for (const std::string &letter : letters) NoteLetter(campaign.RecordPlaces(), letter);
 }
 
+void FillMissingRecord(TSession &session) {
+  TCampaign &campaign = session.Campaign;
+  const std::vector<std::string> reached = campaign.Reached.Received();
+  if (!campaign.Record || reached.empty() || campaign.Preferences.Tracking.Id.empty()) return; // it may be a copy
+  bool isMissing = true;
+  const auto isThere = [&](std::string_view) { isMissing = false; };
+  campaign.Record->Each(isThere, isThere);
+  if (isMissing) campaign.Record->Add(reached, false, DigestOfMessage(session));
+}
+
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {
   const bool isFollowed = campaign.HasResults();
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {

@@ -37,6 +37,9 @@ std::optional<TReportedSend> SentUnknownHere(const TSession &session);
 /// A campaign that was copied in the file manager has its original's record, so that nobody gets a message twice. What one of them
 /// is about to forget doesn't concern the other. Throws EFileError.
 void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder);
+/// The record is hidden, and stayed behind when somebody copied his campaigns to another computer. Their lists know whom they
+/// reached: without a record a copy of the message would go to the same people. Throws ETovarelle.
+void FillMissingRecord(TSession &session);
 /// Nobody counts as reached but these keys, and the campaign as never sent.
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except = {});
 /// The same, and the results go. Throws ETovarelle when their files have to stay (see TCampaign::DeleteResults); then nothing

@@ -206,6 +206,14 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, const TNext &n
 }
 
 void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, const TNext &next, RoutingVerdict verdict) {
+  if (verdict == RoutingVerdict::NoAnswer) { // it may be withdrawn all the same: the next start asks for the new plan
+    if (AskAct(session_.Ask, {.text = Loc("qsWithdrawUnknown"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsRetry"},
+                              .leave = "qsLater"}))
+      Withdraw(waiting, next);
+    return;
+  }
   if (verdict != RoutingVerdict::Refused) {
     const TCampaign &campaign = session_.Campaign;
     ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});

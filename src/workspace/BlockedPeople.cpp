@@ -17,7 +17,9 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "message/TrackedLinks.h"
 #include "recipients/RecipientColumns.h"
+#include "reports/LinkCounters.h"
 #include "reports/SentMessages.h"
 #include "reports/Unsubscribed.h"
 #include "routing/OpenSessions.h"
@@ -155,6 +157,21 @@ TDeletedKeys DeletedFor(const std::string &campaignFolder) {
   return people;
 }
 
+std::map<std::string, std::string> LinksWithoutFormer(const std::string &campaignFolder) {
+  TIni included = TIni::FromFile(campaignFolder + CampaignFile::Included);
+  TLinkCounters links(included);
+  TCampaignDocument document;
+  document.LoadMessage(campaignFolder);
+  const std::vector<std::string> &shown = document.Content.ContentLinks();
+  const auto isFormer = [&](const TTrackedLink &link) {
+    return !link.Tracked && !link.Unsubscribe && link.Hits == 0 &&
+           std::ranges::none_of(shown, [&](const std::string &address) { return IsSameLink(address, link.Url); });
+  };
+  if (!links.HideAddresses(isFormer)) return {};
+  links.Save(included);
+  return {{CampaignFile::Included, included.Text()}};
+}
+
 std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string &campaignFolder) {
   const std::string company = CompanyOf(SenderOf(campaignFolder));
   const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
@@ -167,7 +184,7 @@ std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string
       return word.find('@') != word.npos && !people.Has(word);
     });
   };
-  std::map<std::string, std::string> sends;
+  std::map<std::string, std::string> sends{{CampaignFile::FormerJournal, ""}};
   std::string &journal = sends[CampaignFile::Journal], &history = sends[CampaignFile::History];
   for (const std::string &line :
        ParseTokens(ReadFileIfExists(campaignFolder + CampaignFile::Journal).value_or(""), "\r\n"))

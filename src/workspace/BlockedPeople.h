@@ -12,6 +12,9 @@ class TWorkspace;
 
 /// What its archive says of its sends, by file, when an agency has used the campaign for several customers: the journal and the
 /// history name the people of the former ones.
+/// Links that left the message before anybody clicked them: those of the campaign that was the model for this one, say. The file
+/// that names them, as an archive may have it; empty when all may stay.
+std::map<std::string, std::string> LinksWithoutFormer(const std::string &campaignFolder);
 std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string &campaignFolder);
 /// Who was taken out of the campaign's list while it belonged to today's sender.
 TDeletedKeys DeletedFor(const std::string &campaignFolder);

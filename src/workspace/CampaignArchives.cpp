@@ -254,6 +254,7 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
         WhoSaysNoTo(what.Folder, places.Blacklists, wasSent || what.TellsWhoSaysNo);
   what.Told[CampaignFile::Deleted] = DeletedPeopleText(DeletedFor(what.Folder));
   what.Told.merge(SendsWithoutFormerCustomers(what.Folder));
+  what.Told.merge(LinksWithoutFormer(what.Folder));
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   const TReferences shown = ShownTexts(what.Folder);

@@ -29,6 +29,7 @@
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
+#include "sending/SentFlags.h"
 #include "sending/SessionHistory.h"
 #include "session/AskUnlessNoMore.h"
 #include "session/ChosenSettings.h"
@@ -355,8 +356,23 @@ static std::string ConflictCopies(const std::string &folder) {
   return copies;
 }
 
+/// A synchronizing tool may bring one file after the other. False when the person leaves the campaign.
+static bool IsWhole(TAsk &ask, const std::string &folder) {
+  const std::vector<std::string> missing = MissingFiles(folder);
+  if (missing.empty()) return true;
+  bool isThere = false;
+  const TAct act = AskAct(ask, {.text = LocFormat("qsCampaignArrives", LastFolder(folder), NamesInLine(missing)),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsCampaignOpenCut"},
+                                .leave = "qsLater",
+                                .enterLeaves = true,
+                                .isSettled = [&] { return isThere = MissingFiles(folder).empty(); }});
+  return isThere || act.has_value();
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
+  if (!isNew && !IsWhole(w_.Ask, folder)) return false;
   TakeSharedEntries(w_);
   TCampaignDocument document = NewDocument();
   std::string mergeProblem;
@@ -416,9 +432,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
+  bool isOwn = false;
   if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
     const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
+    isOwn = *isOurs;
     if (RecordIdOf(folder) != document.Id) {
       NoteBeside(w_,
                  [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData(), leftOut); });
@@ -459,6 +477,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs);
   OpensAtNextStart(w_, w_.Program.LastCampaign);
   if (wasLong) GiveMemoryBack(w_);
+  if (isOwn) NoteBeside(w_, [&] { FillMissingRecord(w_); });
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (IsListMissing(folder)) w_.Ask.Tell(LocFormat("qsListMissing", LastFolder(folder)));
@@ -544,6 +563,10 @@ bool TCampaigns::SaveCampaign() {
   w_.Watch.Saved();
   // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.
   if (campaign.Record && campaign.Reached.IsCleared()) {
+    NoteBeside(w_, [&] { // the answer was about this campaign, not about the one that it is a copy of
+      TakeOwnRecord(campaign, w_.Folders.Campaigns);
+      KnowCampaign(campaign.Folder, w_.Folders.ApplicationData(), campaign.Preferences.CampaignId);
+    });
     DelTree(campaign.Folder +
             CampaignFolder::Sessions); // one that is stopped later frees nobody whom a new send reaches
     w_.Recipients.FreePeople({});

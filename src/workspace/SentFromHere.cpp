@@ -124,7 +124,7 @@ bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownDa
 
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
   const std::string id = RecordIdOf(campaignFolder);
-  if (!FileExists(campaignFolder + CampaignFile::Id))
+  if (!FileExists(campaignFolder + CampaignFile::Id) && MissingFiles(campaignFolder).empty())
     WriteFile(campaignFolder + CampaignFile::Id, id); // it may be renamed
   const TRecordPlaces places = RecordPlacesOf(place, id, ownData);
   KnowComputersOf(places);

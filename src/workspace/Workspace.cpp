@@ -90,7 +90,14 @@ struct TWorkspace::TRooms {
         TSenders(w_).GiveNewBlacklists(w_.Campaign);
         MindWhoSaidNoBefore(w_);
       }
-      return w_.Blacklists.CreateRowlists(forSend);
+      std::vector<TAlikePerson> alike;
+      if (isLeaving && !forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) try {
+          alike = w_.Blacklists.MeetPlanned();
+        } catch (const ETovarelle &) { // a list that can't be read stops the send itself
+        }
+      TRowlistsAnswer answer = w_.Blacklists.CreateRowlists(forSend);
+      if (!forSend) answer.Alike = std::move(alike);
+      return answer;
     }
 
     std::vector<std::string> WhoRefusesIn(const TDataList &list, const TRowlists &lists) override {

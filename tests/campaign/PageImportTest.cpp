@@ -70,6 +70,21 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
   EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
 }
 
+/// They are edited as others are, and no old Outlook shows another one.
+TEST(PageImport, EachPictureOfAWordPageIsThereOnce) {
+  TTemporaryFolder campaign;
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.CampaignFolder = campaign.Path();
+  const std::string shape = "<!--[if gte vml 1]><v:shape><v:imagedata src='http://a.fr/a.png'/></v:shape><![endif]-->",
+                    picture = "<img src='http://a.fr/a.png'>", button = "<!--[if mso]><v:rect/><![endif]-->";
+  ASSERT_TRUE(ImportPage(content, "http://a.fr/",
+                         "<link rel=File-List href='a_files/filelist.xml'><p>" + shape + "\n<![if !vml]>" + picture +
+                             "<![endif]>x</p>" + shape + button,
+                         ask));
+  EXPECT_EQ(content.GetSource(), "<p>" + picture + "x</p>" + shape + button) << "nothing takes the place of the second";
+}
+
 TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {
   SetLanguage("us");
   ASSERT_TRUE(LoadLanguage());

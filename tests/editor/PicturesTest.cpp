@@ -66,6 +66,11 @@ TEST_F(Pictures, HtmlNamesNoneOfThisPerson) {
   for (const std::string &named : {ofMessage, old}) EXPECT_EQ(pictures.TakeNamed(named), "") << named;
   EXPECT_EQ(pictures.TakeObjects("<img src=\"" + ofMessage + "\">"), "<img src=\"" + Included("sun.png") + "\">")
       << "in a source that a person edits";
+  const std::string place = ofMessage.substr(std::string("file://").size());
+  for (const char *detour :
+       {"/proc/self/root", "//proc/self/root", "/./proc/self/root", "/dev/../proc/self/root", "/."})
+    EXPECT_THAT(pictures.TakeObjects("<img src=\"file://" + (detour + place) + "\">"), testing::HasSubstr(detour))
+        << "a stranger doesn't know whose home it is";
 }
 
 TEST_F(Pictures, TheChosenOneComesInWhateverElseBearsItsName) {

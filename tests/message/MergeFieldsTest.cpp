@@ -13,6 +13,15 @@ TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
   EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Prénom", "{Nmae}", "{Outlook}", "{Shop}"}));
 }
 
+TEST(MergeFields, AnyNumberOfCommentsMayStandWithinEachOther) {
+  TMessageSnapshot campaign;
+  campaign.HasHtml = true;
+  campaign.Html = "{Nmae}";
+  for (int i = 100'000; i-- > 0;) campaign.Html += "<!--[if mso]>";
+  campaign.Html += "-->";
+  EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Nmae}"}));
+}
+
 TEST(MergeFields, AFieldThatIsWrittenOtherwiseThanItsColumnIsRecognised) {
   TMessageSnapshot campaign;
   campaign.Columns = {{"Email", ContentKind::Email}, {"First_name", ContentKind::FirstName}, {"Prénom"}};

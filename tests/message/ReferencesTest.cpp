@@ -2,6 +2,7 @@
 #include "message/CompiledReferences.h"
 #include "message/LanguageRules.h"
 #include "shared/Folders.h"
+#include <chrono>
 #include <gtest/gtest.h>
 
 namespace {
@@ -57,6 +58,20 @@ TEST(References, EachComparison) {
   for (const auto &[kind, value, city, holds] : cases)
     EXPECT_EQ(Chosen(OneContent({{true, "CITY", kind, value}}), city) == "C", holds)
         << static_cast<int>(kind) << " " << value << " " << city;
+}
+
+TEST(References, ThousandsOfPatternsThatLoseThemselvesTakeAMoment) {
+  std::vector<TRegle> rules(3000, {false, "City", SeekKind::Pattern, "^(a+)+$"});
+  rules.push_back({false, "City", SeekKind::Pattern, "a.b.c"});
+  const TCompiledReferences compiled(OneContent(rules), Captions);
+  const std::string lost = std::string(60, 'a') + "!", found = lost + "a-b-c";
+  const auto isChosen = [&](std::string_view city) {
+    return compiled.IsRefVisible(0, [&](int) { return city; }) != nullptr;
+  };
+  const auto start = std::chrono::steady_clock::now();
+  for (int people = 10; people-- > 0;) EXPECT_FALSE(isChosen(lost));
+  EXPECT_TRUE(isChosen(found)) << "the others still hold";
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)); // without an end to it, an hour
 }
 
 TEST(References, RulesJoinFromLeftToRight) {

@@ -479,13 +479,20 @@ TEST_F(WhoIsWho, ASuccessorHasNeitherTheMessageNorTheNotesOfWhoWasThereBefore) {
 }
 
 TEST_F(WhoIsWho, WhoHasTakenOverAnAddressIsNamedAlsoBesideHisPredecessor) {
-  Open("Email\r\n");
-  const std::string header = "Email;Prénom;Nom\n";
-  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", header + "a@x.example;José;García\nb@x.example;Luc;Blanc\n")), 2);
-  campaign.Reached.RazSent(List(), true);
-  recipients.Complete(RecipientsTextImport(header + "a@x.example;Ana;Ruiz\nb@x.example;Luc;Blanc\n", "june.csv"));
-  EXPECT_THAT(ask.Asked.back(),
-              testing::AllOf(HasSubstr("somebody else's"), HasSubstr("a@x.example"), Not(HasSubstr("b@x.example"))));
+  for (const char *header : {"Email;Prénom;Nom", "Email;Contact"}) { // nobody can list what that column may be called
+    Open("Email\r\n");
+    const auto list = [&](const std::string &first, const std::string &last) {
+      const std::string between = std::string(header).ends_with("Contact") ? " " : ";";
+      return std::string(header) + "\na@x.example;" + first + between + last + "\nb@x.example;Luc" + between +
+             "Blanc\n";
+    };
+    ASSERT_EQ(recipients.SrcSelectText(File("may.csv", list("José", "García"))), 2);
+    campaign.Reached.RazSent(List(), true);
+    recipients.Complete(RecipientsTextImport(list("Ana", "Ruiz"), "june.csv"));
+    EXPECT_THAT(ask.Asked.back(),
+                testing::AllOf(HasSubstr("somebody else's"), HasSubstr("a@x.example"), Not(HasSubstr("b@x.example"))))
+        << header;
+  }
 }
 
 TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {

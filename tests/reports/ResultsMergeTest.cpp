@@ -1,16 +1,20 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/StoredText.h"
 #include "campaign/WrittenText.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
 #include "message/UnsubscribeClicks.h"
 #include "reports/ClickedCampaign.h"
+#include "reports/SentMessages.h"
 #include "shared/Ciphers.h"
 #include "shared/Dates.h"
 #include "shared/FileTrees.h"
@@ -117,6 +121,20 @@ TEST_F(ResultsMerge, WhoWasTakenOffABlocklistStaysOffWhenTheResultsAreMadeAnew) 
   EXPECT_EQ(counters.Unsubscribed, 1);
   for (const char *name : {"One.dbe", "Two.dbe"})
     EXPECT_THAT(ReadFile(lists + name), AllOf(HasSubstr("anne@x.example"), Not(HasSubstr("bob@x.example"))));
+}
+
+/// Somebody has copied his campaigns, and nothing else.
+TEST_F(ResultsMerge, WhoHadUnsubscribedSaysNoOnAnotherComputerToo) {
+  TIni settings = TIni::FromFile(campaign + CampaignFile::Preferences);
+  settings.WriteString("Tracking", "IDCMP", "letter");
+  settings.SaveTo(campaign + CampaignFile::Preferences);
+  Merge("202412240830\t" + Bob + "\t2\r\n202412240830\t" + Anne + "\t1\r\n");
+  const std::string others = lists + "Other/";
+  ForcePath(others);
+  RememberMessages({&campaign, 1}, others);
+  const auto rows = ReadRowlists(others, {others + ListName::DefaultEmails}).Lists;
+  EXPECT_TRUE(rows->IsInBlackList("bob@x.example"));
+  EXPECT_FALSE(rows->IsInBlackList("anne@x.example"));
 }
 
 TEST_F(ResultsMerge, WhoIsTakenOffABlocklistStaysOffUntilHeUnsubscribesAgain) {

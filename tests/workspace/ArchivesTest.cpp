@@ -361,9 +361,18 @@ TEST_F(Archives, NameNobodyOfAFormerCustomer) {
   auto sends = SendsWithoutFormerCustomers(Folder("Spring"));
   EXPECT_EQ(sends[CampaignFile::Journal], "\"2.12.\",\"a@x.example\",\"For Ann\",\"OK\"\r\n");
   EXPECT_THAT(sends[CampaignFile::History], AllOf(HasSubstr("a@x.example"), Not(HasSubstr("guest@"))));
+  EXPECT_EQ(sends[CampaignFile::FormerJournal], "") << "what a@x.example got from the hotel";
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.SentFor = "cafe.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_THAT(SendsWithoutFormerCustomers(Folder("Spring")), IsEmpty());
+
+  for (const char *link : {"https://hotel.example/rooms", "https://cafe.example/cakes"}) {
+    Campaign().Content.SetSource("<a href='" + std::string(link) + "'>more</a>");
+    Campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  }
+  EXPECT_THAT(LinksWithoutFormer(Folder("Spring"))[CampaignFile::Included],
+              AllOf(HasSubstr("cafe.example/cakes"), Not(HasSubstr("hotel.example"))));
 }
 
 /// An agency gives a sent campaign to its customer, who changes something and gives it back.

@@ -173,6 +173,7 @@ const TSaying files_[] = {
     {CampaignFile::TextsForSome, "[General]\r\nVersion=1000\r\n", Does::TakesIt}, // read by its own message alone
     {CampaignFile::History, nullptr, Does::TakesIt},                              // only shown
     {CampaignFile::Journal, nullptr, Does::TakesIt},
+    {CampaignFile::FormerJournal, "\"1.1.\",\"bert@customer.example\"\r\n", Does::TakesIt}, // shown nowhere
     {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
     {GivenResults, "bert@customer.example\t1\r\n", Does::SaysSo},                 // the same results
     {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt},    // counted by its own report alone

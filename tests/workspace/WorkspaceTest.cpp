@@ -1,5 +1,6 @@
 #include "workspace/Workspace.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/Record.h"
 #include "deliverability/lists/ListFiles.h"
@@ -161,6 +162,54 @@ TEST_F(Workspace, IncludingEverybodyInACopyFreesNobodyInItsOriginal) {
   EXPECT_GT(Campaign().Reached.Count(), 0);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
   EXPECT_EQ(Campaign().Reached.Count(), 0);
+}
+
+/// The same when another list comes, and its people shall get the message whoever has it.
+TEST_F(Workspace, WritingToEverybodyAgainInACopyFreesNobodyInItsOriginal) {
+  MakeSentCampaign("Spring");
+  TRecord(Campaign().RecordPlaces()).Add(std::array{KeyOfAddress("a@x.example", Campaign().Recipients)});
+  CopyTree(Folder("Spring"), Folder("Again"));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
+  Campaign().Reached.Clear();
+  Campaign().SetDirty(true);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  EXPECT_GT(Campaign().Reached.Count(), 0);
+}
+
+/// The record is hidden, and stays behind when somebody copies his campaigns to another computer.
+TEST_F(Workspace, WhoHasAMessageIsKnownWithoutTheRecord) {
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Spring")));
+  Campaign().Content.SetText("Hello");
+  workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\n");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "letter"; });
+  Campaign().Reached.SetState(Campaign().Recipients.Get(0), SentState::Sent);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  DelTree(workspace->Folders.Campaigns + RecordsFolder);
+  DelTree(workspace->Folders.ApplicationData() + "Sent/");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Other")));
+  ask.Answer(Modal::Yes); // made by us
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring")));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Copy")));
+  EXPECT_THAT(WhoWouldGetItAgain(*workspace), ElementsAre(KeyOfAddress("a@x.example", Campaign().Recipients)));
+}
+
+/// A synchronizing tool brings one after the other: a save would empty those that are still to come.
+TEST_F(Workspace, ACampaignWaitsForAllItsFiles) {
+  MakeSentCampaign("Spring");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Other")));
+  for (const std::vector<const char *> &late : std::vector<std::vector<const char *>>{
+           {CampaignFile::Id}, {CampaignFile::Text}, {CampaignFile::Recipients, CampaignFile::RecipientColumns}}) {
+    for (const char *file : late) std::filesystem::rename(Folder("Spring") + file, disk / FileNameOf(file));
+    ask.Answer(Modal::No);
+    EXPECT_FALSE(Campaigns().LoadCampaign(Folder("Spring")));
+    EXPECT_THAT(ask.Asked.back(), HasSubstr(late.front()));
+    EXPECT_FALSE(FileExists(Folder("Spring") + late.front())) << "nothing is made up";
+    for (const char *file : late) std::filesystem::rename(disk / FileNameOf(file), Folder("Spring") + file);
+  }
+  EXPECT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
 }
 
 /// An agency writes the next customer's letter in a copy of the last one's folder.

@@ -226,6 +226,27 @@ TEST_F(SharedCampaign, WhoIsFreedWhileASendIsPlannedIsNamed) {
                         Address(0)));
 }
 
+/// The shop has entered him anew since the send was planned.
+TEST_F(SharedCampaign, WhoSaysNoAtAnotherAddressWhileASendIsPlannedWaits) {
+  const std::string header = "Email\tName\tTéléphone\n", luc = "Luc Blanc\t0612345602\n";
+  const auto import = [&](const std::string &text) { workspace->Recipients.ImportText(header + text); };
+  import("a@x.example\tAnn Roy\t0612345601\nold@x.example\t" + luc);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  TrackingAndEmailsDBClear(campaign());
+  campaign().Content.SetText("Other news");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WhenWaiting([&] {
+    AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {"old@x.example"});
+    AsColleague([&](TWorkspace &colleague) {
+      TDataList &people = colleague.Campaign.Recipients;
+      colleague.Recipients.SetCell(people.Get(1), people.GetFieldByContent(ContentKind::Email), "new@x.example");
+    });
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "a@x.example", "old@x.example"));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("new@x.example"));
+}
+
 TEST_F(SharedCampaign, WhomAnOldListHasLostIsNamedAtThePlannedTime) {
   MakeList(2);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
