@@ -495,7 +495,7 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   const auto open = workspace_.Campaign.Folder;
   const auto moved = newFolder + LastFolder(open) + "/";
   if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);
-  else if (!DirectoryExists(open)) workspace_.Campaigns.LastCampaignNotPresent(false);
+  else if (!DirectoryExists(open)) workspace_.Campaigns.AskWhatToOpen();
 }
 
 void TMainForm::HandOver(const std::vector<std::string> &parameters) {

@@ -16,6 +16,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <set>
 
 namespace {
@@ -62,7 +63,9 @@ std::string WithPlainPictures(std::string_view html) {
     std::string_view rest = html.substr(end + endOfShape.size());
     plain += html.substr(0, at);
     const size_t blanks = std::min(rest.find_first_not_of(" \t\r\n"), rest.size());
-    const size_t close = BeginsNoCase(rest.substr(blanks), picture) ? PosFromNoCase(endOfPicture, rest) : rest.npos;
+    const bool hasPicture = BeginsNoCase(rest.substr(blanks), picture);
+    const size_t close = hasPicture ? PosFromNoCase(endOfPicture, rest) : rest.npos;
+    if (hasPicture && close == rest.npos) return plain.append(html.substr(at)); // none of the others has an end
     if (close == rest.npos) {
       plain += html.substr(at, html.size() - rest.size() - at);
     } else {
@@ -103,9 +106,14 @@ std::string StyleElement(std::string_view sheet, std::string_view media, const s
 
 /// Mail programs read no style sheets but those inside the message.
 std::string WithStylesInside(std::string_view html, const TDownload &download, const std::string &filesFrom) {
+  constexpr size_t mostSheets = 50; // a stranger's page may name any number, and one again and again
+  size_t room = 10 << 20;           // bytes
+  std::set<std::string> known;
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     if (!item.Opens(HtmlTag::LINK) || !EqualNoCase(TrimView(item.StringbyName("rel")), "stylesheet")) return;
     const std::string address(item.StringbyName("href"));
+    if (!known.insert(address).second) return item.Replace("");
+    if (known.size() > mostSheets) return;
     const auto file = PathOfReference(address);
     std::optional<std::string> sheet;
     if (file && ExtensionOf(*file) == "css") {
@@ -114,7 +122,9 @@ std::string WithStylesInside(std::string_view html, const TDownload &download, c
     }
     if (!file && IsExternal(address) && download) sheet = download(address);
     // Anything else is the page by which a server says that there is none, or one that nobody else should read.
-    if (sheet && IsStyleSheetContent(*sheet)) item.Replace(StyleElement(*sheet, item.StringbyName("media"), address));
+    if (!sheet || !IsStyleSheetContent(*sheet) || sheet->size() > room) return;
+    room -= sheet->size();
+    item.Replace(StyleElement(*sheet, item.StringbyName("media"), address));
   });
 }
 
@@ -188,10 +198,16 @@ std::vector<std::string> FilesBesideByChance(std::string_view html, const std::s
   const std::string own = std::filesystem::canonical(page, error).string(), folder = FolderOf(page);
   std::vector<std::string> files;
   std::set<std::string> shown, hidden;
+  std::map<std::string, std::string> known; // a page may show one picture again and again, which is read for it
+  const auto fileOf = [&](const std::string &path) -> const std::string & {
+    const auto [each, isNew] = known.try_emplace(path);
+    if (isNew) each->second = ForeignFile(folder, path, CampaignPart::Included);
+    return each->second;
+  };
   THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
       const auto path = PathOfReference(address);
-      const std::string file = path && !IsLink(place) ? ForeignFile(folder, *path, CampaignPart::Included) : "";
+      const std::string file = path && !IsLink(place) ? fileOf(*path) : "";
       if (file.empty()) return {};
       if (shown.insert(file).second && !IsSavedWith(own, file)) files.push_back(file);
       if (IsHidden(item) && FileSize(file) > spacer) hidden.insert(file);
@@ -217,15 +233,21 @@ std::optional<bool> MayTake(const std::vector<std::string> &files, TAsk &ask) {
 /// `refused`: the person wants to keep these for himself.
 std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder, const std::string &filesFrom,
                                 const std::vector<std::string> &refused, std::vector<std::string> &leftOut) {
+  const auto take = [&](const std::string &file) -> std::string {
+    const std::string own = ForeignFile(filesFrom, file, CampaignPart::Included);
+    if (std::ranges::find(refused, own) != refused.end()) return "about:blank";
+    if (!own.empty()) return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, own));
+    if (std::ranges::find(leftOut, file) == leftOut.end()) leftOut.push_back(file);
+    return "about:blank";
+  };
+  std::map<std::string, std::string> taken;
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto file = PathOfReference(address);
     if (!file || !FileExists(*file) || IsLink(place)) return {};
     if (IsInside(*file, campaignFolder + CampaignFolder::Included)) return {};
-    const std::string own = ForeignFile(filesFrom, *file, CampaignPart::Included);
-    if (std::ranges::find(refused, own) != refused.end()) return "about:blank";
-    if (!own.empty()) return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, own));
-    if (std::ranges::find(leftOut, *file) == leftOut.end()) leftOut.push_back(*file);
-    return "about:blank";
+    const auto [known, isNew] = taken.try_emplace(*file);
+    if (isNew) known->second = take(*file);
+    return known->second;
   });
 }
 

@@ -113,9 +113,7 @@ void TReachedPeople::Restore(const TRow &row, int sent, int md5) const {
 /// By which the set knows him.
 static std::string SuccessorIn(const TRow &row, std::string_view key) {
   std::string name;
-  for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-    if (const int field = row.Table().GetFieldByContent(kind); field >= 0)
-      (name += ' ') += TrimView(row.GetField(field));
+  for (const int field : row.Table().Fields().OfNames()) (name += ' ') += TrimView(row.GetField(field));
   return std::string(key) + "=" + lowercaseStringToMd5(name);
 }
 

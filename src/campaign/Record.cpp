@@ -12,6 +12,7 @@
 #include "shared/Ini.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
@@ -244,12 +245,14 @@ struct TRecord::TFile {
   std::string Announced, Message; // keys with a blank behind each
   std::string OfLetter;           // those of the latest message whom the followed letter has reached by it
   size_t AnnouncedAt = 0, MessageAt = 0;
+  std::string GivenUp; // those of the latest message of whom somebody has said meanwhile that it didn't reach them
   std::vector<std::pair<size_t, std::string>> Unanswered; // where each such message stands, and its keys
   size_t DecidedUntil = 0;
   int32_t LeavesAt = 0;                    // the next message, where another machine sends it
   MessageFate Fate = MessageFate::Arrived; // of the latest message
   bool HasEnded = false;
-  bool IsOpen = false; // its send has written, and not that it is done: others may say so of one that was killed
+  bool IsAwaited = false; // Doubt::Awaited
+  bool IsOpen = false;    // its send has written, and not that it is done: others may say so of one that was killed
   int Reached = 0;
   std::optional<size_t> LastAt, LastButOneAt; // messages of a send that have reached somebody
   int64_t Time = 0;                           // seconds since 1970
@@ -263,6 +266,12 @@ struct TRecord::TFile {
   bool IsOfSend() const { return Head.size() > 4; }
   int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }
   bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
+  /// Until when its send may go on somewhere else, whatever the locks say: seconds since 1970. It writes every few seconds.
+  int64_t AwaitedUntil() const {
+    constexpr int64_t patience = 300; // until a tool has brought the next lines
+    const bool mayGoOn = IsOpen && !HasEnded && !IsOfThisComputer() && std::abs(std::time(nullptr) - Time) < patience;
+    return mayGoOn ? Time + patience : 0;
+  }
 };
 
 /// The same file in both places, perhaps under other names; the longer one holds.
@@ -369,7 +378,7 @@ bool TRecord::Read(Sender sender) {
   const std::map<std::string, TSource> sources = Sources();
   const bool wasSent = std::exchange(isSent_, sender == Sender::Others && TSendRecord::IsInUse(places_));
   std::vector<TNews> news = News(sources);
-  if (news.empty() && wasSent == isSent_) return false;
+  if (news.empty() && wasSent == isSent_ && (!awaitedUntil_ || std::time(nullptr) < awaitedUntil_)) return false;
   bool isOther = false;
   for (const TNews &each : news) isOther |= Learn(each.Text);
   if (isOther && std::ranges::any_of(*files_, [](const auto &file) { return file.second.Read > 0; })) {
@@ -440,6 +449,7 @@ bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) cons
 
 void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   file.Message.clear();
+  file.GivenUp.clear();
   file.MessageAt = place;
   file.OfLetter.clear();
   people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
@@ -453,6 +463,7 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
     TKeyCounts::TEntry &entry = people_.Add(key);
     if (!Counts(key, place, file)) {
       entry.IsFreed = true;
+      if (IsTakenBack(key, place, file, true)) file.GivenUp.append(key).append(" ");
       return;
     }
     if (entry.Times < UINT16_MAX) ++entry.Times;
@@ -462,8 +473,10 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   if (file.IsOfSend() && !file.Message.empty()) file.LastButOneAt = std::exchange(file.LastAt, place);
 }
 
-void TRecord::Conclude(MessageFate fate, TFile &file) {
+void TRecord::Conclude(MessageFate fate, size_t place, TFile &file) {
   file.Fate = fate;
+  // Whoever said so knew less than the server, whose answer came later.
+  if (fate == MessageFate::Arrived && !file.GivenUp.empty()) TakeMessage(std::exchange(file.GivenUp, {}), place, file);
   if (fate == MessageFate::Unanswered) file.Unanswered.emplace_back(file.MessageAt, file.Message);
   if (fate != MessageFate::Refused) return;
   if (file.IsOfSend() && !file.Message.empty()) file.LastAt = file.LastButOneAt;
@@ -610,7 +623,7 @@ void TRecord::Take(const TNews &news) {
       break;
     case '+':
     case '-':
-    case '!': Conclude(static_cast<MessageFate>(line[0]), file); break;
+    case '!': Conclude(static_cast<MessageFate>(line[0]), file.Read + from, file); break;
     case 'e':
       (*files_)[std::string(rest)].HasEnded = true;
       if (rest == file.Head[0]) file.IsOpen = false;
@@ -656,17 +669,21 @@ std::vector<std::string> TRecord::ReachedTwice() const {
 
 void TRecord::FindDoubtful() {
   doubtful_.clear();
+  awaitedUntil_ = 0;
   if (isSent_) return;
-  for (const auto &[id, file] : *files_) {
+  for (auto &[id, file] : *files_) {
     if (file.Head.empty()) continue;
     const auto hasReached = [&](std::string_view key) {
       const TKeyCounts::TEntry *entry = people_.Find(key);
       return entry && entry->Times > 0;
     };
+    const int64_t until = file.AwaitedUntil();
+    awaitedUntil_ = std::max(awaitedUntil_, until);
+    file.IsAwaited = until > 0;
     const auto doubt = [&](size_t place, std::string_view keys) {
       if (place >= file.DecidedUntil)
         EachKey(keys, [&](std::string_view key) {
-          if (hasReached(key)) doubtful_.emplace(key, Doubt::Nobodys);
+          if (hasReached(key)) doubtful_.emplace(key, file.IsAwaited ? Doubt::Awaited : Doubt::Nobodys);
         });
     };
     for (const auto &[place, keys] : file.Unanswered) doubt(place, keys);
@@ -674,7 +691,9 @@ void TRecord::FindDoubtful() {
     if (file.HasEnded || file.IsOfThisStart()) continue;
     EachKey(file.Announced, [&](std::string_view key) {
       if (!hasReached(key) && Counts(key, file.AnnouncedAt, file))
-        doubtful_.emplace(key, file.IsOfThisComputer() ? Doubt::Nobodys : Doubt::Elsewhere);
+        doubtful_.emplace(key, file.IsAwaited            ? Doubt::Awaited
+                               : file.IsOfThisComputer() ? Doubt::Nobodys
+                                                         : Doubt::Elsewhere);
     });
   }
 }
@@ -720,7 +739,8 @@ void TRecord::Decide(bool areReached) {
       reached += " " + key;
   if (!reached.empty()) lines = "?" + reached + "\n+\n";
   for (const auto &[id, file] : *files_)
-    if (file.DecidedUntil < file.Read && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay))
+    if (!file.IsAwaited && file.DecidedUntil < file.Read &&
+        (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay))
       lines += "d " + id + ":" + std::to_string(file.Read) + "\n";
   if (!lines.empty()) Write(lines, letter_.front());
 }

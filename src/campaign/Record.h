@@ -195,10 +195,12 @@ public:
   /// Who may have got the message or not, since their program or its machine ended just then, or the server never answered.
   /// They count as reached. Empty while somebody sends.
   enum class Doubt {
-    Nobodys,  // a person may decide
-    Elsewhere // the computer that was sending will know when its program starts again
+    Nobodys,   // a person may decide
+    Elsewhere, // the computer that was sending will know when its program starts again
+    Awaited    // it wrote a moment ago: where a tool copies the folder, it may be sending still
   };
   std::vector<std::string> Doubtful(Doubt whose) const;
+  bool HasDoubtful() const { return !doubtful_.empty(); }
 
   // Where a tool copies the folder from computer to computer no lock tells that somebody is sending. But his files grow.
   /// The first of the sends that have been seen to go on; empty without any.
@@ -244,7 +246,7 @@ private:
   bool Learn(std::string_view text);
   void Take(const TNews &news);
   void TakeMessage(std::string_view keys, size_t place, TFile &file);
-  void Conclude(MessageFate fate, TFile &file);
+  void Conclude(MessageFate fate, size_t place, TFile &file);
   void CountLetter(std::string_view key, int32_t minute);
   void CountEarlier();
   bool IsTakenBack(std::string_view key, size_t place, const TFile &file, bool fromLetter = false) const;
@@ -265,6 +267,7 @@ private:
   TClock ended_; // how far no send was cut off
   TKeyCounts people_;
   std::map<std::string, Doubt, std::less<>> doubtful_;
-  bool isSent_ = false; // just now
+  int64_t awaitedUntil_ = 0; // seconds since 1970, see Doubt::Awaited
+  bool isSent_ = false;      // just now
   bool hasNews_ = false;
 };

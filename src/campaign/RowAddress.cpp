@@ -11,9 +11,8 @@ namespace {
 
 /// Couples share a mailbox, and one of them moves out.
 bool MayBeSamePerson(const TRow &row, const TRow &other) {
-  for (const ContentKind name : {ContentKind::FirstName, ContentKind::LastName})
-    if (const int field = row.Table().GetFieldByContent(name);
-        field >= 0 && !row.IsEmptyField(field) && !other.IsEmptyField(field))
+  for (const int field : row.Table().Fields().OfNames())
+    if (!row.IsEmptyField(field) && !other.IsEmptyField(field))
       return SameText(row.GetField(field), other.GetField(field));
   return true;
 }

@@ -16,6 +16,15 @@ int TFieldList::FindByContent(ContentKind content, int option) const {
   return -1;
 }
 
+std::vector<int> TFieldList::OfNames() const {
+  std::vector<int> columns;
+  for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
+    if (const int field = FindByContent(kind); field >= 0) columns.push_back(field);
+  for (int field = 0; columns.empty() && field < GetCount(); ++field)
+    if (GetItem(field).HasNames.IsSo) columns.push_back(field);
+  return columns;
+}
+
 std::string TFieldList::Header(char separator) const {
   std::string header;
   for (const TFieldDef &field : fields_) {

@@ -20,6 +20,8 @@ public:
   int FindByName(std::string_view name) const { return FindByCaption(name); }
   /// The first column of the kind, -1 when there is none.
   int FindByContent(ContentKind content, int option = 0) const;
+  /// The columns with names of people: by their captions, or as TFieldDef::HasNames says.
+  std::vector<int> OfNames() const;
   /// The captions, joined.
   std::string Header(char separator) const;
 

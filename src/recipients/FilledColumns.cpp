@@ -4,8 +4,7 @@
 #include <algorithm>
 
 TFilledColumns::TFilledColumns(const TAutoUpdateListInfos &infos, const TDataList &list)
-    : email_(list.GetFieldByContent(ContentKind::Email)), names_{list.GetFieldByContent(ContentKind::FirstName),
-                                                                 list.GetFieldByContent(ContentKind::LastName)},
+    : email_(list.GetFieldByContent(ContentKind::Email)), names_(list.Fields().OfNames()),
       sources_(static_cast<size_t>(list.GetfieldCount()), None) {
   for (size_t column = 0; column < infos.Mapping.size(); ++column)
     for (const std::string &target : infos.Mapping[column].Targets)

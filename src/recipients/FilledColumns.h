@@ -3,7 +3,6 @@
 #include "data/AutoUpdateListInfos.h"
 #include "data/DataList.h"
 #include "recipients/RenewedPeople.h"
-#include <array>
 #include <span>
 #include <string>
 #include <string_view>
@@ -53,7 +52,7 @@ private:
   std::string KeyOf(const TRow &row, bool isAnswer) const;
 
   int email_;
-  std::array<int, 2> names_; // first and last
+  std::vector<int> names_; // of people
   std::vector<int> sources_;
 };
 

@@ -209,7 +209,7 @@ static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDa
   std::vector<std::string> people;
   for (const TRow &row : reached)
     if (const auto other = there.find(LowerText(row.GetField(email)));
-        other != there.end() && MayBeOthers(row, other->second) &&
+        other != there.end() && MayBeOthers(row, other->second) && !ShareFirstName(row, other->second) &&
         row.GetField(md5) == KeyOfAddress(row.GetField(email), list)) { // else he has got it at his former address
       known.NoteSuccessor(row);
       people.emplace_back(row.GetField(email));
@@ -568,7 +568,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
       if (!isPersonHere) again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::vector<TMovedPerson> alike;
-    if (reached.Count() > 0 && HasNames(renewed)) // a town isn't taken for a name
+    if (reached.Count() > 0 && !renewed.Fields().OfNames().empty()) // a town isn't taken for a name
       for (const TNamesake &person : NamesakesIn(old, renewed))
         if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
           alike.push_back({person.Key, person.Address});

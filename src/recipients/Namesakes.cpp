@@ -335,21 +335,9 @@ void NoteNames(TDataList &list) {
   if (filled > 0 && names * 10 >= filled * 9) list.Fields()[column].HasNames = {true};
 }
 
-/// The columns with names of people.
-static std::vector<int> ColumnsWithNames(const TCustomDataList &list) {
-  std::vector<int> columns;
-  for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-    if (const int field = list.GetFieldByContent(kind); field >= 0) columns.push_back(field);
-  for (int field = 0; columns.empty() && field < list.GetfieldCount(); ++field)
-    if (list.Fields()[field].HasNames.IsSo) columns.push_back(field);
-  return columns;
-}
-
-bool HasNames(const TDataList &list) { return !ColumnsWithNames(list).empty(); }
-
 std::vector<std::string> NamesOfRow(const TRow &row) {
   std::vector<std::string_view> names;
-  for (const int field : ColumnsWithNames(row.Table())) names.push_back(row.GetField(field));
+  for (const int field : row.Table().Fields().OfNames()) names.push_back(row.GetField(field));
   return NameWords(names);
 }
 
@@ -358,20 +346,25 @@ bool HaveOtherNames(const TRow &one, const TRow &other) {
   return !names.empty() && !others.empty() && !HaveWordInCommon(names, others);
 }
 
+static std::vector<std::string> FirstNamesOf(const TRow &row) {
+  const int first = row.Table().GetFieldByContent(ContentKind::FirstName);
+  if (first >= 0 && !row.IsEmptyField(first)) return NameWords({row.GetField(first)});
+  const std::vector<int> columns = row.Table().Fields().OfNames();
+  std::string_view whole = columns.empty() ? "" : TrimView(row.GetField(columns.back())); // "Carla Vega", "Vega, Carla"
+  while (!whole.empty() && IsTitle(whole.substr(0, whole.find(' '))) && whole.find(' ') != whole.npos)
+    whole = TrimView(whole.substr(whole.find(' ')));
+  const size_t comma = whole.find(','), blank = std::min(whole.find(' '), whole.size());
+  if (comma == whole.npos && blank == whole.size()) return {};
+  return NameWords({comma == whole.npos ? whole.substr(0, blank) : whole.substr(comma + 1)});
+}
+
 bool HaveOtherFirstNames(const TRow &one, const TRow &other) {
-  const auto firstNames = [](const TRow &row) {
-    const auto valueOf = [&](ContentKind kind) {
-      const int field = row.Table().GetFieldByContent(kind);
-      return field < 0 ? std::string_view() : TrimView(row.GetField(field));
-    };
-    if (const std::string_view name = valueOf(ContentKind::FirstName); !name.empty()) return NameWords({name});
-    const std::string_view whole = valueOf(ContentKind::LastName); // "Carla Vega", "Vega, Carla"
-    const size_t comma = whole.find(','), blank = std::min(whole.find(' '), whole.size());
-    if (comma == whole.npos && blank == whole.size()) return std::vector<std::string>();
-    return NameWords({comma == whole.npos ? whole.substr(0, blank) : whole.substr(comma + 1)});
-  };
-  const std::vector<std::string> names = firstNames(one), others = firstNames(other);
+  const std::vector<std::string> names = FirstNamesOf(one), others = FirstNamesOf(other);
   return !names.empty() && !others.empty() && !HaveWordInCommon(names, others);
+}
+
+bool ShareFirstName(const TRow &one, const TRow &other) {
+  return HaveWordInCommon(FirstNamesOf(one), FirstNamesOf(other));
 }
 
 bool MayBeOthers(const TRow &one, const TRow &other) {

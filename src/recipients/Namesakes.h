@@ -11,13 +11,14 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
 int ColumnOfNames(const TDataList &list);
 /// Finds it for NamesOfRow where the captions tell none, "Contact" say: only where nearly all values look like names of people.
 void NoteNames(TDataList &list);
-bool HasNames(const TDataList &list);
 /// His names in the columns that are known to have them, as NameWords gives them.
 std::vector<std::string> NamesOfRow(const TRow &row);
 /// Two people: somebody has the former address of another one.
 bool HaveOtherNames(const TRow &one, const TRow &other);
 /// Of one family: "Antonio Vega" and "Carla Vega". Who marries keeps hers.
 bool HaveOtherFirstNames(const TRow &one, const TRow &other);
+/// Who marries keeps it: "Clara Conrad" and "Clara Winter" at one address.
+bool ShareFirstName(const TRow &one, const TRow &other);
 /// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".
 bool MayBeOthers(const TRow &one, const TRow &other);
 /// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay, and so does whose

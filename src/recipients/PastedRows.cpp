@@ -106,6 +106,11 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
   } else if (const int email = list.GetFieldByContent(ContentKind::Email); address != values.end() && email >= 0) {
     const auto usual = std::find(rows.Columns.begin(), rows.Columns.end(), email);
     if (HaveAddresses(rows.Lines, usual - rows.Columns.begin())) return rows;
+    if (const auto before = address - values.begin(); chosen == email && usual - rows.Columns.begin() >= before) {
+      rows.Columns.erase(rows.Columns.begin(),
+                         usual - before); // the addresses meet, and names come before them in both
+      return rows;
+    }
     const auto from = std::find(rows.Columns.begin(), rows.Columns.end(), chosen);
     const auto room = std::count_if(from, rows.Columns.end(), [&](int column) { return column != email; });
     if (room + 1 >= std::ssize(values)) rows.Columns.erase(rows.Columns.begin(), from);

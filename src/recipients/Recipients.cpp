@@ -335,7 +335,7 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
 }
 
 /// Or anything else that tells whose address it is.
-static bool HasNames(const TDataList &list) {
+static bool HasMoreThanAddresses(const TDataList &list) {
   for (int field = 0; field < list.GetfieldCount(); ++field)
     if (!list.Fields()[field].IsOwn() && list.GetFieldContent(field) != ContentKind::Email &&
         !list.Get(0).IsEmptyField(field))
@@ -356,7 +356,8 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
     const TRow row = i < rows.size() ? rows[i] : list.AddLine("");
     for (size_t field = 0; field < values.size(); ++field) SetCell(row, fields[field], values[field]);
   }
-  if (rows.size() > few && (areRows || !HasNames(list))) moved_ = moved; // other people were pasted over these
+  if (rows.size() > few && (areRows || !HasMoreThanAddresses(list)))
+    moved_ = moved; // other people were pasted over these
   list.EndUpdate();
 }
 

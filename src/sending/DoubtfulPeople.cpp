@@ -68,8 +68,9 @@ std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campai
 
 std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record) {
   std::string text;
-  for (const auto &[whose, key] : {std::pair(TRecord::Doubt::Elsewhere, "qsSendDoubtfulElsewhere"),
-                                   std::pair(TRecord::Doubt::Nobodys, "qsSendDoubtful")}) {
+  for (const auto &[whose, key] : {std::pair(TRecord::Doubt::Awaited, "qsSendDoubtfulAwaited"),
+                                   {TRecord::Doubt::Elsewhere, "qsSendDoubtfulElsewhere"},
+                                   {TRecord::Doubt::Nobodys, "qsSendDoubtful"}}) {
     const std::vector<std::string> people = AddressesOf(recipients, record.Doubtful(whose));
     if (!people.empty()) text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), NamesInLine(people));
   }
@@ -79,7 +80,7 @@ std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record) {
 std::string TextOfDoubtful(const std::string &campaignFolder) {
   TRecord record(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder)));
   record.Read();
-  if (record.Doubtful(TRecord::Doubt::Elsewhere).empty() && record.Doubtful(TRecord::Doubt::Nobodys).empty()) return "";
+  if (!record.HasDoubtful()) return "";
   TCampaignDocument campaign;
   campaign.Folder = campaignFolder;
   campaign.LoadRecipients();

@@ -134,7 +134,8 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
     const auto person = moved.extract(KeyOfAddress(address, campaign.Recipients));
     if (!person) continue;
     const TRow other = there[person.mapped().Key];
-    const bool isSuccessor = person.mapped().IsBack && other && HaveOtherNames(row, other);
+    const bool isSuccessor = (person.mapped().IsBack && other && HaveOtherNames(row, other)) ||
+                             campaign.Reached.IsSuccessor(person.mapped().Key, row);
     if (!isSuccessor) people.push_back({person.mapped().Key, address});
   }
   return people;

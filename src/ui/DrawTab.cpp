@@ -50,5 +50,6 @@ void TDrawTab::ReCreateTabs() {
     const bool isVisible = OnIsTabVisible(widget(i)->objectName().toStdString());
     // A hidden bar that is told what it knows forgets that its texts have changed.
     if (isVisible != isTabVisible(i)) setTabVisible(i, isVisible);
+    setTabEnabled(i, isVisible); // else the wheel chooses it
   }
 }

@@ -162,10 +162,10 @@ std::map<std::string, std::string> LinksWithoutFormer(const std::string &campaig
   TLinkCounters links(included);
   TCampaignDocument document;
   document.LoadMessage(campaignFolder);
-  const std::vector<std::string> &shown = document.Content.ContentLinks();
+  std::unordered_set<std::string> shown;
+  for (const std::string &address : document.Content.ContentLinks()) shown.insert(LowerText(address));
   const auto isFormer = [&](const TTrackedLink &link) {
-    return !link.Tracked && !link.Unsubscribe && link.Hits == 0 &&
-           std::ranges::none_of(shown, [&](const std::string &address) { return IsSameLink(address, link.Url); });
+    return !link.Tracked && !link.Unsubscribe && link.Hits == 0 && !shown.contains(LowerText(link.Url));
   };
   if (!links.HideAddresses(isFormer)) return {};
   links.Save(included);

@@ -279,7 +279,8 @@ bool TCampaigns::LoadCampaign(std::string folder) {
     unsaved_->Offer();
     return true;
   }
-  if (!isCampaign || !w_.Campaign.IsOpen()) LastCampaignNotPresent(true);
+  if (!isCampaign) AskWhatToOpen("qsAskedCMP_Msg");
+  else if (!w_.Campaign.IsOpen()) AskWhatToOpen("qsNoCMP_Msg"); // the person has left it at a question
   return false;
 }
 
@@ -865,17 +866,17 @@ void TCampaigns::OpenNext(const std::string &caption, const std::string &text) {
   if (!w_.Campaign.IsOpen()) NewCampaign("", true);
 }
 
-void TCampaigns::LastCampaignNotPresent(bool asked) {
+void TCampaigns::AskWhatToOpen(const char *text) {
   if (GetCampaigns(w_.Folders.Campaigns).empty()) {
     NewCampaign();
     return;
   }
-  const bool isFirst = !asked && w_.Program.LastCampaign.empty(); // nothing is missing then
+  const bool isFirst = !text && w_.Program.LastCampaign.empty(); // nothing is missing then
   const std::string example = isFirst ? SampleCampaign(w_.Folders.Campaigns) : "";
   const bool offersExample = !example.empty();
   const auto choice =
       w_.Ask.AskChoice({.text = Loc(isFirst ? "qsLastCMPDemo_Msg"
-                                    : asked ? "qsAskedCMP_Msg"
+                                    : text  ? text
                                             : "qsLastCMP_Msg"),
                         .choices = {Loc(offersExample ? "qsLastCMPDemo_Open" : "qsLastCMP_Open"), Loc("qsLastCMP_New")},
                         .caption = Loc("qsDialogCaptionAttention"),
@@ -911,8 +912,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
     if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
   }
   const std::string last = w_.Program.LastCampaign;
-  if (last.empty() || !DirectoryExists(last) || !w_.Folders.IsInCampaignFolder(last))
-    return LastCampaignNotPresent(false);
+  if (last.empty() || !DirectoryExists(last) || !w_.Folders.IsInCampaignFolder(last)) return AskWhatToOpen();
   OpensAtNextStart(w_, "");
   LoadCampaign(last);
   OpensAtNextStart(w_, w_.Program.LastCampaign);

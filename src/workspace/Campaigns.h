@@ -68,9 +68,8 @@ public:
   /// Web analytics that are on need their three values. Else tells so where they are, and gives false.
   bool GoogleAnalyticsParamsOK() const;
 
-  /// The campaign that the program should open isn't there: lets the person choose another or begin one.
-  /// `asked`: somebody named it, it isn't just the last one.
-  void LastCampaignNotPresent(bool asked);
+  /// Lets the person choose a campaign or begin one. `text`: why, with the question; without one the last campaign isn't there.
+  void AskWhatToOpen(const char *text = nullptr);
   /// Folders that may open then: nobody takes them away until it is done.
   std::vector<std::string> AboutToOpen(const std::vector<std::string> &parameters) const;
   /// The campaign that the command line names, else the last one.

@@ -215,6 +215,11 @@ bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) 
 
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData) {
   if (WasHereBefore(campaignFolder, FolderAbove(campaignFolder))) return false;
+  // A campaign that was ever opened here has its files under their names. One folder that others find in any letter case would
+  // name no letters below.
+  if (const std::string settings = campaignFolder + CampaignFile::Preferences;
+      !FileExists(settings) && FileExists(FindWhateverCase(settings)))
+    return true;
   const std::vector<std::string> letters = LettersOf(campaignFolder);
   if (letters.empty()) return IsMergeDue(campaignFolder) || DirectoryExists(campaignFolder + ResultsFile::Archive);
   const std::vector<std::string> notes = NotesOf(campaignFolder, campaignFolder, ownData);

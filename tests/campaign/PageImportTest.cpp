@@ -6,6 +6,7 @@
 #include "shared/StoredPaths.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include <chrono>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -83,6 +84,11 @@ TEST(PageImport, EachPictureOfAWordPageIsThereOnce) {
                              "<![endif]>x</p>" + shape + button,
                          ask));
   EXPECT_EQ(content.GetSource(), "<p>" + picture + "x</p>" + shape + button) << "nothing takes the place of the second";
+  std::string endless;
+  for (int i = 0; i < 60'000; ++i) endless += "<!--[if gte vml 1]><![endif]--><![if !vml]>";
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_TRUE(ImportPage(content, "http://a.fr/", endless, ask));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << "a stranger's page";
 }
 
 TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {

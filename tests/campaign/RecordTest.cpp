@@ -7,6 +7,7 @@
 #include "shared/Strings.h"
 #include "support/Colleague.h"
 #include "support/TemporaryFolder.h"
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -52,7 +53,12 @@ protected:
   }
   /// As if the files had been written elsewhere, or before the machine was started anew.
   void Replace(const std::string &what, const std::string &by) const {
-    for (const std::string &path : GetFiles(places.Shared, "*")) WriteFile(path, ::Replace(ReadFile(path), what, by));
+    for (const std::string &path : GetFiles(places.Shared, "*")) WriteOld(path, ::Replace(ReadFile(path), what, by));
+  }
+  /// Whoever wrote it writes no more.
+  static void WriteOld(const std::string &path, const std::string &text) {
+    WriteFile(path, text);
+    std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   }
 
   TTemporaryFolder disk;
@@ -145,14 +151,38 @@ TEST_F(Record, WhatIsDecidedAboutASendThatGoesOnSaysNothingOfItsNextPeople) {
   MakeRecordFolder(places);
   const std::string path = places.Shared + "1-77.sent", begin = "sent 1 1-77 another-computer start letter 5\n";
   const std::string first = begin + "? " + Key('a') + "\n";
-  WriteFile(path, first);
+  WriteOld(path, first);
   TRecord record(places);
   record.Read();
   record.Decide(true);
   EXPECT_THAT(record.Doubtful(TRecord::Doubt::Nobodys), IsEmpty());
-  WriteFile(path, first + "!\n? " + Key('b') + "\n");
+  WriteOld(path, first + "!\n? " + Key('b') + "\n");
   record.Read();
   EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Nobodys)), "b");
+}
+
+TEST_F(Record, NobodyIsAskedAboutASendThatMayGoOnElsewhere) {
+  MakeRecordFolder(places);
+  const std::string path = places.Shared + "1-77.sent", half = "sent 1 1-77 another-computer start letter 5\na " +
+                                                               Key('a') + " " + Key('b') + "\n? " + Key('a') + "\n";
+  WriteFile(path, half);
+  TRecord record(places);
+  record.Read();
+  EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Awaited)), "ab");
+  EXPECT_THAT(record.Doubtful(TRecord::Doubt::Nobodys), IsEmpty());
+  EXPECT_THAT(record.Doubtful(TRecord::Doubt::Elsewhere), IsEmpty());
+  EXPECT_EQ(Reached(), "ab") << "nobody is written to meanwhile";
+
+  WriteOld(path, half);
+  TRecord later(places);
+  later.Read();
+  EXPECT_EQ(People(later.Doubtful(TRecord::Doubt::Nobodys)), "a");
+  EXPECT_EQ(People(later.Doubtful(TRecord::Doubt::Elsewhere)), "b");
+  later.Decide(false);
+  EXPECT_EQ(later.StateOf(Key('a')), TRecord::State::Freed);
+  WriteFile(path, half + "+\n"); // it was the tool that had rested
+  later.Read();
+  EXPECT_EQ(later.StateOf(Key('a')), TRecord::State::Reached) << "his server has said so";
 }
 
 TEST_F(Record, ASendThatAFullDiskStopsIsNoKilledProgram) {

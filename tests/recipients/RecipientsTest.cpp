@@ -430,6 +430,7 @@ TEST_F(Recipients, PeopleWithoutHeadingsBeginInTheChosenColumn) {
       {"whole rows", "7\tHerr\tMax\tMuster\tm@x.example\n", "First", "7|Herr|Max|Muster|m@x.example"},
       {"no room there", "7\tHerr\tMax\tm@x.example\n", "Last", "7|Herr|Max||m@x.example"},
       {"the address first", "m@x.example\tMax\tMuster\n", "First", "||Max|Muster|m@x.example"},
+      {"beside the addresses", "Max\tMuster\tm@x.example\n", "Email", "||Max|Muster|m@x.example"},
   };
   for (const auto &[what, text, chosen, row] : cases) {
     Open("No\tTitle\tFirst\tLast\tEmail\r\n");

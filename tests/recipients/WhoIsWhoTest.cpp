@@ -495,6 +495,17 @@ TEST_F(WhoIsWho, WhoHasTakenOverAnAddressIsNamedAlsoBesideHisPredecessor) {
   }
 }
 
+/// Else her next address would get the message again.
+TEST_F(WhoIsWho, WhoMarriesIsNobodyElse) {
+  Open("Email\r\n");
+  ASSERT_EQ(
+      recipients.SrcSelectText(File("may.csv", "Email;Name\nclara@x.example;Clara Conrad\nb@x.example;Luc Blanc\n")),
+      2);
+  campaign.Reached.RazSent(List(), true);
+  recipients.Complete(RecipientsTextImport("Email;Name\nclara@x.example;Clara Winter\n", "june.csv"));
+  EXPECT_THAT(ask.Asked.back(), Not(HasSubstr("somebody else's")));
+}
+
 TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
   const std::string before =
       "Nombre;Apellidos;Email;CP;Ciudad\nPilar;Muñoz;p@x.example;01067;León\n"

@@ -343,6 +343,18 @@ TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {
   EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + id)) << "its addresses are gone";
 }
 
+TEST_F(Platform, HowASessionHasEndedSinceTheBackupIsKnownFromTheLastData) {
+  const std::string backup = folder / "service.zip";
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  const std::string id = Announce();
+  ASSERT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  ASSERT_TRUE(Ends(id));
+  service.Restore(backup);
+  EXPECT_EQ(Numbers(id).ReadString(id, "finished"), "true") << "nobody need be asked whether to write to them again";
+  EXPECT_EQ(Numbers(id).ReadString(id, "state"), "1");
+}
+
 TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   const auto reached = [&](const std::string &name) { // each session has a person of its own
     return std::ranges::count(mails.Reached(), name + "@x.example");

@@ -1027,6 +1027,9 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   WriteFile(gift + CampaignFile::Id, NewRecordId());
   addRecord(gift, "stranger");
   EXPECT_FALSE(IsFromElsewhere(gift, data)) << "he is a colleague";
+  std::filesystem::rename(gift + CampaignFile::Preferences, gift + "preferences.ini");
+  EXPECT_TRUE(IsFromElsewhere(gift, data)) << "others read it in any letter case";
+  std::filesystem::rename(gift + "preferences.ini", gift + CampaignFile::Preferences);
   WriteFile(gift + CampaignFile::Id, NewRecordId());
   ask.Answer(Modal::No); // somebody else's
   open();

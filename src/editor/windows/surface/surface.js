@@ -333,7 +333,14 @@
         parts.some(({node}) => editor.blockOf(node) !== editor.blockOf(parts[0].node))) return false;
     for (const line of [...editor.blockOf(parts[0].node).querySelectorAll('br')]) if (range.intersectsNode(line)) line.remove();
     const letters = ({node, from, to}) => node.data.slice(from, to).trim().length;
-    const main = keepable.reduce((most, part) => letters(part) > letters(most) ? part : most);
+    const looksOf = ({node}) => {
+      const {font, color, textDecorationLine, backgroundColor} = getComputedStyle(node.parentElement);
+      return [font, color, textDecorationLine, backgroundColor].join();
+    };
+    const lettersOfLooks = new Map();
+    for (const part of keepable) lettersOfLooks.set(looksOf(part), (lettersOfLooks.get(looksOf(part)) || 0) + letters(part));
+    const weight = part => lettersOfLooks.get(looksOf(part));
+    const main = keepable.reduce((most, part) => weight(part) > weight(most) ? part : most);
     for (let {node, from, to} of parts) {
       node.deleteData(from, to - from);
       while (!node.textContent && !node.contains(main.node) && node !== commonAncestorContainer) {

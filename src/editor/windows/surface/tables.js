@@ -70,9 +70,10 @@
   function fontOfText() {
     const first = editor.firstLetter?.();
     if (first) return {fontFamily: first.family, fontSize: first.px + 'px'};
-    const {fontFamily, fontSize} = getComputedStyle(around('*')), page = getComputedStyle(document.body);
+    const {fontFamily, fontSize, color} = getComputedStyle(around('*')), page = getComputedStyle(document.body);
     const isOfPage = fontFamily === page.fontFamily && fontSize === page.fontSize;
-    return isOfPage || parseFloat(fontSize) < 4 ? {} : {fontFamily, fontSize};
+    const isPlain = color === page.color || around('a'); // white on navy, say
+    return {...(isOfPage || parseFloat(fontSize) < 4 ? {} : {fontFamily, fontSize}), ...(isPlain ? {} : {color})};
   }
 
   const span = (cell, name, size) => size > 1 ? cell.setAttribute(name, size) : cell.removeAttribute(name);
