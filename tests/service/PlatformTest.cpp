@@ -350,7 +350,9 @@ TEST_F(Platform, HowASessionHasEndedSinceTheBackupIsKnownFromTheLastData) {
   ASSERT_EQ(Submit(id, Archive("Hello", people)), 200);
   EXPECT_EQ(Confirm(id), "Upload Confirmed");
   ASSERT_TRUE(Ends(id));
-  service.Restore(backup);
+  service.Kill();
+  ASSERT_EQ(service.Run("--restore " + backup), 0);
+  service.Start();
   EXPECT_EQ(Numbers(id).ReadString(id, "finished"), "true") << "nobody need be asked whether to write to them again";
   EXPECT_EQ(Numbers(id).ReadString(id, "state"), "1");
 }
