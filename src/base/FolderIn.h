@@ -7,3 +7,5 @@
 void MakeFolderIn(const std::string &folder, const std::string &name);
 /// The same for a whole path, of which the last folder alone may be missing.
 void MakeLastFolder(const std::string &path);
+/// Throws EFileError also when it is there: a colleague may have chosen the same name just now.
+void MakeNewFolder(const std::string &path);

@@ -1,6 +1,7 @@
 #include "workspace/Campaigns.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
@@ -60,7 +61,6 @@
 #include <QScopedValueRollback>
 #include <QTimer>
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <fstream>
 
@@ -240,11 +240,13 @@ bool TCampaigns::NewCampaign(std::string folder, bool mustName) {
   document.Folder = folder = AddEndSlash(folder);
   document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   document.Preferences.DestCount = 0;
-  const bool existed = DirectoryExists(folder);
+  bool isMade = false;
   try {
+    MakeNewFolder(folder);
+    isMade = true;
     document.SaveNew();
   } catch (const EFileError &error) {
-    if (!existed) NoteBeside(w_, [&] { DelTree(folder); });
+    if (isMade) NoteBeside(w_, [&] { DelTree(folder); });
     w_.Ask.Tell(LocFormat("qsNewCampaignError", error.what()), Picture::Error);
     return false;
   }

@@ -361,6 +361,14 @@ TEST_F(CampaignWatch, KnowsWhatColleaguesSendInCampaignsThatNobodyHasOpenHere) {
   EXPECT_TRUE(WaitUntil([&] { return !GetFiles(places.Own, "*").empty(); }));
 }
 
+TEST_F(CampaignWatch, ANameThatAColleagueHasJustTakenIsHis) {
+  ForcePath(Folder("Winter"));
+  WriteFile(Folder("Winter") + "his.txt", "his");
+  EXPECT_FALSE(Campaigns().NewCampaign(Folder("Winter")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("could not be created"));
+  EXPECT_EQ(ReadFile(Folder("Winter") + "his.txt"), "his");
+}
+
 /// The campaigns lie on a share.
 class AbsentShare : public TWorkspaceOnDisk {
 protected:

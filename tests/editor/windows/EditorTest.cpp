@@ -410,6 +410,25 @@ TEST_F(TEditorTest, BehindAPictureOrALineOneGoesOnInTheSameFont) {
       }
 }
 
+TEST_F(TEditorTest, ALineWithinATextKeepsItsLooksOnBothSides) {
+  for (const char *text : {"<p style=\"margin: 0\"><span style=\"font: 15px Arial; color: green\">Hello you</span></p>",
+                           "<div style=\"font: 15px Arial; color: green\">Hello you</div>",
+                           "<font face=\"Arial\" color=\"green\">Hello you</font>"})
+    for (const char *at : {"Hello", "you"}) {
+      Show(text);
+      GoTo(at, Behind);
+      editor.InsertHorizontalLine();
+      Type("below");
+      GoTo("below");
+      EXPECT_EQ(Eval("(({fontFamily, color}) => fontFamily + "
+                     "color)(getComputedStyle(getSelection().anchorNode.parentElement))")
+                    .toString()
+                    .toStdString(),
+                "Arialrgb(0, 128, 0)")
+          << text << at << Edited();
+    }
+}
+
 TEST_F(TEditorTest, AListBeginsWhereTheCaretStandsInAnEmptyParagraph) {
   editor.SourceOptions.IndentSource = false;
   for (const bool isLeft : {false, true}) {

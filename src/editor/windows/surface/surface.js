@@ -744,6 +744,11 @@
     InsertHorizontalLine: () => editor.step(() => {
       keepFont();
       run('insertHorizontalRule');
+      const {focusNode: holder, focusOffset} = selection(), line = holder?.childNodes[focusOffset - 1];
+      if (line?.localName !== 'hr') return;
+      // Else what is typed would stand beside it, in no looks at all.
+      const next = line.nextSibling, text = next?.nodeType === 3 && next.data.trim() ? next : next && textsOf(next)[0];
+      text ? selection().setPosition(text, 0) : beginLine(holder, next);
     }),
     InsertLineBreak: () => run('insertLineBreak'),
     InsertParagraph: () => into('<p>&nbsp;</p>'), InsertDivision: () => into('<div>&nbsp;</div>'),
