@@ -6,11 +6,13 @@
 #include "service/MergeMessage.h"
 #include "service/MissedPeople.h"
 #include "shared/Ciphers.h"
+#include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <chrono>
 #include <ctime>
 #include <fmt/format.h>
 #include <limits>
+#include <map>
 #include <regex>
 #include <unordered_set>
 
@@ -22,6 +24,7 @@ constexpr int64_t countedEach = 100;              // messages
 constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload or a restored session waits for an answer
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
+constexpr int mostLimits = 20; // the same for answers that may be of the provider that a mailbox is at
 
 /// "550 5.1.1 unknown" is 5.1.1, which says more than 550.
 std::string CauseOf(const std::string &reply) {
@@ -65,7 +68,8 @@ struct TDeliverer::TPass {
   TDeliveryRecord record;
   TSPAM client;
   int64_t delivered = 0, bounced = 0;
-  int failures = 0; // in a row
+  int failures = 0, limits = 0;             // in a row
+  std::map<std::string, int> limited = {}; // the same for the people of each domain
   bool hasBegun = false, isStopped = false, hasProblem = !session.Problem.empty();
   struct TRefusal {
     int64_t number;
@@ -235,6 +239,11 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
         pass.record.Set(number, Delivery::LeftOut);
         continue;
       }
+      if (const auto full = pass.limited.find(EmailDomain(line.substr(0, line.find('\t'))));
+          full != pass.limited.end() && full->second >= mostFailures) { // others needn't wait for its people
+        if (turn != Delivery::Tried) pass.record.Set(number, Delivery::Tried);
+        continue;
+      }
       Send(pass, number, line);
       if ((pass.delivered + pass.bounced) % countedEach == 0) count();
     }
@@ -312,7 +321,8 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   if (delivery.State == DeliveryState::Delivered || delivery.State == DeliveryState::Unconfirmed) {
     if (delivery.State == DeliveryState::Delivered) pass.record.Set(number, Delivery::Sent);
     ++pass.delivered;
-    pass.failures = 0;
+    pass.failures = pass.limits = 0;
+    pass.limited.erase(EmailDomain(delivery.Address));
     busy_.Note(std::time(nullptr));
     if (std::exchange(pass.hasProblem, false)) store_.SetProblem(pass.session.Id, "");
     return TakeRefusals(pass);
@@ -330,10 +340,12 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   const int64_t since = std::time(nullptr) - pass.session.Start;
   const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
   if (answer.IsAboutAll() && since <= longestLimit) { // enough messages for today, say: that may go on for days
-    if (++pass.failures == mostFailures) throw ESpamError(delivery.Reply);
+    if (answer.IsLater()) ++pass.limited[EmailDomain(delivery.Address)];
+    if (answer.IsLater() ? ++pass.limits == mostLimits : ++pass.failures == mostFailures)
+      throw ESpamError(delivery.Reply);
     return;
   }
-  pass.failures = 0;
+  pass.failures = pass.limits = 0;
   if (delivery.State == DeliveryState::Refused || since > longestTry)
     pass.refusals.push_back({number, delivery.Address, delivery.Reply, answer.IsAboutAll()});
 }

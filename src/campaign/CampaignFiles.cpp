@@ -37,6 +37,12 @@ std::string OtherCaseOf(const std::vector<std::string> &names, const std::string
   return "";
 }
 
+void PutAside(const std::string &path) {
+  std::string aside = path + "~";
+  while (FileExists(aside) || DirectoryExists(aside)) aside += "~";
+  MovePath(path, aside);
+}
+
 std::mutex naming;                   // pictures are worked on in the background
 std::map<std::string, size_t> stood; // paths in small letters, digests of what was there last
 
@@ -120,10 +126,18 @@ void NormaliseNames(const std::string &folder) {
     const auto [entry, isNew] = known.try_emplace(parent);
     std::vector<std::string> &there = entry->second;
     if (isNew) there = NamesIn(parent);
-    if (std::ranges::find(there, plain) != there.end()) continue;
-    const std::string other = OtherCaseOf(there, plain);
-    if (other.empty() || FileExists(path) || DirectoryExists(path)) continue; // some shares don't care for letter case
-    MovePath(parent + other, path);
+    const bool isThere = std::ranges::find(there, plain) != there.end();
+    std::string other = OtherCaseOf(there, plain);
+    if (other.empty()) continue;
+    if (!isThere) {
+      if (FileExists(path) || DirectoryExists(path)) continue; // some shares don't care for letter case
+      MovePath(parent + other, path);
+    }
+    // Another one would take its place once this is deleted, unread by whoever has looked at this.
+    for (; !other.empty(); other = OtherCaseOf(there, plain)) {
+      std::erase(there, other);
+      if (FileExists(parent + other) || DirectoryExists(parent + other)) PutAside(parent + other);
+    }
   }
 }
 

@@ -55,7 +55,8 @@ void TMissingObjects::Next() {
   const std::string folder = session_.Campaign.Folder;
   for (const auto &fetcher : fetchers_) {
     fetcher->Room = room_;
-    if (const std::string &page = session_.Campaign.Content.SourceUrl(); IsTakenPage(page)) fetcher->Page = page;
+    const std::string &page = session_.Campaign.Content.SourceUrl();
+    fetcher->Page = IsTakenPage(page) ? page : "";
     if (!waiting_.empty() &&
         fetcher->InitGet(waiting_.front(), [this, folder](const TGetUrl &object) { Keep(folder, object); }))
       waiting_.pop_front();

@@ -44,8 +44,10 @@ THttpExchange::THttpExchange(THttpParams &params, const std::string &path, const
   Transfer.LargestAnswer = params.LargestAnswer;
   if (!fileName.empty()) Transfer.LargestAnswer = std::min(Transfer.LargestAnswer, LargestFileIn(FolderOf(fileName)));
   Transfer.AddHeaders(params.Headers);
-  if (!params.ServiceSecret.empty())
+  if (!params.ServiceSecret.empty()) {
     Transfer.AddHeader(ServiceSecretHeader + (": " + ServiceSecretValue(params.ServiceSecret)));
+    if (!IsServiceOfCompany()) Transfer.KeepFromOthersHere();
+  }
   Transfer.OnHeader = [this](std::string_view line) { TakeHeader(line); };
   Transfer.OnData = [this](std::string_view bytes) {
     if (!Body.Add(bytes)) throw std::length_error("answer too large for memory");

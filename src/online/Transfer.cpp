@@ -1,5 +1,6 @@
 #include "online/Transfer.h"
 #include "online/DesktopProxy.h"
+#include "online/PortOwner.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -121,14 +122,17 @@ void TTransfer::KeepTo(TLocalServers servers) {
   Set(CURLOPT_PREREQDATA, this);
 }
 
+static int PortOf(const sockaddr &address) {
+  return ntohs(address.sa_family == AF_INET ? reinterpret_cast<const sockaddr_in &>(address).sin_port
+                                            : reinterpret_cast<const sockaddr_in6 &>(address).sin6_port);
+}
+
 bool TTransfer::MayReach(const sockaddr &address) const {
   const std::string url = TextInfo(CURLINFO_EFFECTIVE_URL);
   if (!localServers_->IsClosed(address) || localServers_->MayReach(url)) return true;
   std::string host;
   const int proxyPort = SplitProxy(ProxyFor(url), host);
-  const int port = ntohs(address.sa_family == AF_INET ? reinterpret_cast<const sockaddr_in &>(address).sin_port
-                                                      : reinterpret_cast<const sockaddr_in6 &>(address).sin6_port);
-  return !host.empty() && port == proxyPort;
+  return !host.empty() && PortOf(address) == proxyPort;
 }
 
 curl_socket_t TTransfer::OpenSocket(void *self, curlsocktype, curl_sockaddr *address) {
@@ -137,6 +141,9 @@ curl_socket_t TTransfer::OpenSocket(void *self, curlsocktype, curl_sockaddr *add
     transfer.refused_ = true;
     return CURL_SOCKET_BAD;
   }
+  if (transfer.isPrivate_ && IsLoopback(transfer.TextInfo(CURLINFO_EFFECTIVE_URL)) &&
+      IsPortOfAnother(PortOf(address->addr)))
+    return CURL_SOCKET_BAD;
   const curl_socket_t opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
   if (opened != CURL_SOCKET_BAD) transfer.group_->Sockets.insert(opened);
   return opened;

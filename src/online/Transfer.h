@@ -73,6 +73,8 @@ public:
   void AddHeaders(std::string_view lines);
   /// For an address that others wrote: it and its redirections reach no other server of this machine.
   void KeepTo(TLocalServers servers);
+  /// For what nobody else of this machine may hear.
+  void KeepFromOthersHere() { isPrivate_ = true; }
   /// The login is for the proxy alone: no server ever sees it, and no other proxy gets it in the clear. Call it when
   /// the address is set.
   void SetProxyLogin(const TCredentials &login);
@@ -136,6 +138,7 @@ private:
   std::istream *body_ = nullptr;
   std::string url_, proxy_; // the proxy of the desktop
   std::optional<TLocalServers> localServers_;
+  bool isPrivate_ = false;
   bool refused_ = false, silent_ = false; // why it ended
 
   // Of the exchange that runs

@@ -8,6 +8,8 @@
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "message/MsgBuilder.h"
+#include "sending/smtp/ServerAnswer.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
@@ -18,6 +20,7 @@
 namespace {
 
 constexpr size_t LargestBatch = 100;
+constexpr int FewOfDomain = 3; // put off in a row, until its other people wait
 constexpr int RelayAgrees = 250;
 /// Enough to be announced while as many others are written to, also on a disk that takes 10 ms to flush and a server that
 /// takes a thousand messages a second; a machine that goes down costs at most two such groups their message.
@@ -273,12 +276,18 @@ bool TMailRun::Take(TBatch &batch) {
       PassOver(next.Address);
       continue;
     }
-    Change([&](TMailProgress &progress) { progress.Address = next.Address; });
-    TLetter &letter = batch.emplace_back();
+    const auto waiting = fullDomains_.find(EmailDomain(next.Address));
+    TLetter &letter = (waiting == fullDomains_.end() ? batch : later_).emplace_back();
     letter.Address = next.Address;
     letter.Row = next.Row;
     letter.Fields.assign(next.Recipient.Fields.begin(), next.Recipient.Fields.end());
     letter.Recipient = {letter.Fields, next.Recipient.RowIndex};
+    if (waiting != fullDomains_.end()) {
+      letter.Reason = waiting->second;
+      Change([](TMailProgress &progress) { ++progress.Counts.Later; });
+      continue;
+    }
+    Change([&](TMailProgress &progress) { progress.Address = letter.Address; });
     return true;
   }
   return false;
@@ -375,6 +384,7 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
     case DeliveryState::Unconfirmed:
       if (!std::exchange(hasDelivered_, true)) AddHistory(LocFormat("qsFirstEmailResult", letter.Address));
       ++sincePause_;
+      putOff_.erase(EmailDomain(letter.Address));
       if (tried_) tried_->Reached(letter.Address);
       Change([](TMailProgress &progress) { ++progress.Counts.Delivered; });
       Log(letter, delivery.State == DeliveryState::Delivered ? "OK" : Loc("qsSmtpUnconfirmed"));
@@ -389,8 +399,10 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       Change([](TMailProgress &progress) { ++progress.Counts.Later; });
       if (delivery.State == DeliveryState::Later) letter.Reason = delivery.Reply;
       Log(letter, Loc("qsSmtpLater") + " " + letter.Reason);
+      if (tried_) tried_->Failed(letter.Address, false);
       later_.push_back(std::move(letter));
       later_.back().Recipient.Fields = later_.back().Fields;
+      SeeWhetherDomainIsFull(later_.back());
       break;
     default:
       const std::string reason = delivery.State == DeliveryState::Failed ? error : delivery.Reply;
@@ -399,6 +411,21 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       AddUnreached(TUnreached::Refused, letter, reason);
     }
   }
+}
+
+/// A provider may take no more from here for now, and the others' people needn't wait for that.
+void TMailRun::SeeWhetherDomainIsFull(const TLetter &letter) {
+  if (TServerAnswer(letter.Reason, AnswerTo::Recipient).IsAboutOne()) return;
+  const std::string domain = EmailDomain(letter.Address);
+  if (++putOff_[domain] != FewOfDomain) return;
+  const auto isOther = [&](const std::string &address) {
+    const std::string other = EmailDomain(address);
+    return other != domain && !fullDomains_.contains(other);
+  };
+  bool hasOthers = false;
+  TRecipientWalk all(people_, plan_.Tests, plan_.IsTest, plan_.Lists);
+  for (TNextDest next; !hasOthers && all.GetNextDest(next);) hasOthers = isOther(next.Address);
+  if (hasOthers) fullDomains_[domain] = letter.Reason;
 }
 
 /// Somebody whose mailbox is full, greylisting, or "quota exceeded" for everybody: only another try tells.
@@ -428,6 +455,8 @@ bool TMailRun::TakeLaterAgain() {
   client_.CloseSession();
   if (!Rest(plan_.LaterPause)) return false;
   client_.PutOffInRow = 0;
+  putOff_.clear();
+  fullDomains_.clear();
   const int before = Progress().Counts.Delivered;
   for (size_t left = later_.size(); left > 0 && !stopped_ && client_.PutOffInRow < plan_.MostPutOff;) {
     TBatch batch;
@@ -443,9 +472,11 @@ bool TMailRun::TakeLaterAgain() {
 
 /// Who is put off again comes behind the others.
 void TMailRun::TakeLater(TBatch &batch) {
-  TLetter &letter = batch.emplace_back(std::move(later_.front()));
+  const bool waits = fullDomains_.contains(EmailDomain(later_.front().Address));
+  TLetter &letter = (waits ? later_ : batch).emplace_back(std::move(later_.front()));
   later_.pop_front();
   letter.Recipient.Fields = letter.Fields;
+  if (waits) return;
   Change([](TMailProgress &progress) { --progress.Counts.Later; });
   LookAtOthers();
   if (IsListedNow(letter.Address)) {

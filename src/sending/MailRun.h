@@ -29,6 +29,7 @@
 #include <deque>
 #include <functional>
 #include <future>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -127,6 +128,7 @@ private:
   bool TakeLaterAgain();
   void TakeLater(TBatch &batch);
   void SeeWhetherAllArePutOff();
+  void SeeWhetherDomainIsFull(const TLetter &letter);
   ESpamError WhyAllArePutOff() const;
   void WriteDown(const std::vector<TDelivery> &deliveries);
   void Conclude(TSPAM::Verdict verdict);
@@ -157,6 +159,8 @@ private:
   std::vector<std::string> announces_; // these, and those who are written to
   std::future<void> announcing_;
   TBatch later_;
+  std::map<std::string, int> putOff_; // people in a row, by domains, for what wasn't their own reason
+  std::map<std::string, std::string> fullDomains_; // whose people come later, and why
   bool isChoosy_ = false; // the server puts people off, and takes others
   int sincePause_ = 0;
   bool hasDelivered_ = false;

@@ -385,10 +385,11 @@ bool TSendChecks::MayRepeat() {
     if (reached.contains(key)) reachedAt[former] = key;
   }
   TElsewhere all = ReadElsewhere();
+  std::vector<std::string> &ofMessage = all[DigestOfMessage(session_)];
   for (const std::string &address : others) {
     const std::string key = KeyOfAddress(address, campaign.Recipients);
     const auto other = reached.contains(key) ? reachedAt.end() : reachedAt.find(key);
-    all[DigestOfMessage(session_)].push_back(address + (other == reachedAt.end() ? "" : "\t" + other->second));
+    ofMessage.push_back(address + (other == reachedAt.end() ? "" : "\t" + other->second));
   }
   KeepElsewhere(all);
   recipients_.ReachElsewhere(others);

@@ -47,6 +47,8 @@ void TakeOwnService(const std::string &applicationData) {
   installedAddresses = ReadInstalledAddresses();
 }
 
+bool IsServiceOfCompany() { return !TIni::FromFile(companysFile).ReadString("General", "Server").empty(); }
+
 std::optional<std::string> FindServiceAddress(std::string_view key) {
   const std::lock_guard lock(addressesMutex);
   if (!installedAddresses) installedAddresses = ReadInstalledAddresses();

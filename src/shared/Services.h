@@ -17,6 +17,9 @@ constexpr const char *OwnServiceFile = "Services.ini";
 /// From then on the person's own service counts. Before, and without one, the delivered address does.
 void TakeOwnService(const std::string &applicationData);
 
+/// The company says which service counts, whoever runs it.
+bool IsServiceOfCompany();
+
 /// By key with its "~". The later file holds, line by line; a missing one says nothing.
 ///   [General] Server=http://...   [Addresses] name=address; one that begins with "/" lies on Server
 TNameMap<std::string> ReadServiceAddresses(const std::vector<std::string> &files);

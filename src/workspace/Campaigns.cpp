@@ -62,12 +62,15 @@
 #include <QTimer>
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <fstream>
+#include <iterator>
 
 namespace {
 
 constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
 constexpr int64_t longHitsBytes = 500'000;    // of a download that was interrupted: merging them takes longer
+constexpr int manyPictures = 200;             // each is waited for until the disk has it
 constexpr const char *lastRulesFile = "LastRules.dat";
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
@@ -958,8 +961,11 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
 
 void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder,
                          const std::function<void(TProgress *)> &work, bool canStop) {
+  std::error_code ignored;
+  const std::filesystem::directory_iterator pictures(campaignFolder + CampaignFolder::Included, ignored);
   if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes &&
-      FileSize(campaignFolder + ResultsFile::Delivered) < longHitsBytes)
+      FileSize(campaignFolder + ResultsFile::Delivered) < longHitsBytes &&
+      std::distance(begin(pictures), end(pictures)) < manyPictures)
     return work(nullptr);
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }

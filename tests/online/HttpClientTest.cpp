@@ -1,13 +1,19 @@
 #include "online/HttpClient.h"
 #include "base/Files.h"
 #include "online/AnswerText.h"
+#include "online/PortOwner.h"
 #include "peers/RawServer.h"
 #include "shared/Loc.h"
+#include "support/Colleague.h"
 #include "support/TemporaryFolder.h"
+#include <arpa/inet.h>
+#include <array>
 #include <chrono>
 #include <cstdlib>
+#include <future>
 #include <gmock/gmock.h>
 #include <sstream>
+#include <sys/socket.h>
 
 using namespace std::chrono;
 using namespace testing;
@@ -106,6 +112,44 @@ TEST(RequestHttp, GivesUpASilentServerAndStopsAtOnce) {
   });
   EXPECT_EQ(RequestHttp(params), 2000);
   EXPECT_LT(steady_clock::now() - stopped, 1000ms);
+}
+
+TEST(RequestHttp, WhoTakesThePortOfTheServiceHearsNoKey) {
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_TRUE(bind(listener, reinterpret_cast<sockaddr *>(&address), size) == 0 && listen(listener, 1) == 0);
+  getsockname(listener, reinterpret_cast<sockaddr *>(&address), &size);
+  EXPECT_FALSE(IsPortOfAnother(ntohs(address.sin_port)));
+  close(listener);
+  if (getuid() != 0) GTEST_SKIP() << "only root can be two people";
+  std::array<int, 2> said{}, heard{};
+  ASSERT_TRUE(pipe(said.data()) == 0 && pipe(heard.data()) == 0);
+  std::future<bool> hasHeardNothing = std::async(std::launch::async, [&] {
+    return AsColleague([&] {
+      const int server = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+      sockaddr_in own{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+      socklen_t length = sizeof own;
+      bind(server, reinterpret_cast<sockaddr *>(&own), length);
+      listen(server, 1);
+      getsockname(server, reinterpret_cast<sockaddr *>(&own), &length);
+      const int port = ntohs(own.sin_port);
+      char end = 0;
+      if (write(said[1], &port, sizeof port) > 0) (void)!read(heard[0], &end, 1);
+      if (accept(server, nullptr, nullptr) >= 0) throw std::runtime_error("somebody has called");
+    });
+  });
+  int port = 0;
+  ASSERT_EQ(read(said[0], &port, sizeof port), static_cast<ssize_t>(sizeof port));
+  EXPECT_TRUE(IsPortOfAnother(port));
+  TRequestHttpParams params;
+  params.SetAddress(ParseURL("http://127.0.0.1:" + std::to_string(port) + "/"));
+  params.Timeout = 1000;
+  params.Attempts = 1;
+  params.ServiceSecret = "secret";
+  EXPECT_EQ(RequestHttp(params), HttpResult::NotExchanged);
+  EXPECT_EQ(write(heard[1], "x", 1), 1);
+  EXPECT_TRUE(hasHeardNothing.get());
 }
 
 TEST(RequestHttp, AnswersEndInSizeAndTime) {

@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
@@ -15,6 +16,7 @@
 #include <filesystem>
 #include <future>
 #include <gmock/gmock.h>
+#include <map>
 #include <set>
 #include <sys/resource.h>
 #include <thread>
@@ -286,6 +288,28 @@ TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRunAfterOneMoreTry) {
   EXPECT_EQ(other.Run(), "OK");
   for (const std::string &address : server.Reached())
     EXPECT_FALSE(tries.contains(address)) << "those whom nobody has tried yet come first";
+}
+
+TEST_F(MailRun, NobodyWaitsForAProviderThatTakesNoMore) {
+  for (const bool isSorted : {true, false}) {
+    StartAnew();
+    TMailPlan plan = Plan(100);
+    for (int i = 0; i < 100; ++i) { // of ten providers, eight take one message each
+      const int provider = isSorted ? i / 10 : i % 10;
+      plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + "@p" + std::to_string(provider) + ".example");
+    }
+    std::map<std::string, int> tried;
+    server.OnRecipient = [&](const std::string &address) {
+      const std::string domain = EmailDomain(address);
+      return ++tried[domain] > 1 && domain < "p8" ? "450 4.7.28 too many messages for this provider" : "";
+    };
+    const size_t before = server.Mails().size();
+    TMailRun run(std::move(plan));
+    EXPECT_EQ(run.Run(), "OK");
+    EXPECT_EQ(server.Mails().size() - before, 28U);
+    EXPECT_EQ(run.Progress().Counts.Later, 72);
+    EXPECT_LT(tried["p0.example"], 15) << "of 30 tries";
+  }
 }
 
 TEST_F(MailRun, FewWhoAreRefusedKeepNobodyFromTheMessageWhoWasPutOff) {

@@ -546,6 +546,24 @@ TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   EXPECT_THAT(mails.Reached(), SizeIs(2));
 }
 
+TEST_F(Platform, NobodyWaitsForAProviderThatTakesNoMore) {
+  const std::string settings = service.Data() + "../Service.ini";
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=60"));
+  service.Start();
+  mails.OnRecipient = [&](const std::string &address) {
+    return address.ends_with("@full.example") ? "450 4.7.28 too many messages for this provider" : "";
+  };
+  std::string list = "Email\tName\r\n";
+  for (const char *domain : {"full", "x"})
+    for (int i = 0; i < 5; ++i) list += "a" + std::to_string(i) + "@" + domain + ".example\tA\r\n";
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 10), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 200 && mails.Reached().size() < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_THAT(mails.Reached(), SizeIs(5)) << "in the first minute";
+}
+
 TEST_F(Platform, ASessionThatCantGoOnSaysWhy) {
   std::atomic<bool> isRefusing = true;
   std::string id, problemAfterwards = "unknown";
