@@ -68,7 +68,7 @@ struct TDeliverer::TPass {
   TDeliveryRecord record;
   TSPAM client;
   int64_t delivered = 0, bounced = 0;
-  int failures = 0, limits = 0;             // in a row
+  int failures = 0, limits = 0;            // in a row
   std::map<std::string, int> limited = {}; // the same for the people of each domain
   bool hasBegun = false, isStopped = false, hasProblem = !session.Problem.empty();
   struct TRefusal {

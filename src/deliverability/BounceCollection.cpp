@@ -248,7 +248,8 @@ private:
   /// An address of the company that has written to him: customers of an agency may share the mailbox that gets the answers.
   std::string WhomItAnswers(const TReturnedMailResult &mail, const std::string &named) const {
     std::vector<std::pair<std::string, std::string>> ids; // with the hosts behind them
-    for (const std::string &id : QuotedMessageIds(mail.Words)) ids.emplace_back(id, HostBehind(id, mail.Words));
+    for (const std::string &text : {mail.Words, DecodeText(mail.Subject, WindowsCodePage)})
+      for (const std::string &id : QuotedMessageIds(text)) ids.emplace_back(id, HostBehind(id, text));
     for (size_t i = 0; i < std::min(mail.MessageIds.size(), mail.MessageHosts.size()); ++i)
       ids.emplace_back(mail.MessageIds[i], mail.MessageHosts[i]);
     for (const auto &[id, host] : ids) {
@@ -259,6 +260,14 @@ private:
       if (!sender.empty() && (isTo(named) || isTo(mail.Writer))) return sender;
     }
     return LowerText(mail.To);
+  }
+
+  /// The button of his mail program writes such a subject, and whatever it likes below.
+  bool HasPressedUnsubscribe(const TReturnedMailResult &mail) const {
+    const std::string subject = DecodeText(mail.Subject, WindowsCodePage);
+    const std::vector<std::string> ids = QuotedMessageIds(subject);
+    return subject.find(':') == subject.npos && ids.size() == 1 &&
+           IsProven(ids.front(), companyKeys_, lowercaseStringToMd5(mail.Writer));
   }
 
   /// A customer has written to somebody else in the company, who passes it on.
@@ -279,6 +288,8 @@ private:
     if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
       return;                                      // no answer, but the message itself: he is on his own list
     if (EqualNoCase(mail.Writer, mail.To)) return; // the same from another computer
+    if (HasPressedUnsubscribe(mail))
+      return Leaving[WhomItAnswers(mail, "")].Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     TakeForwardedWish(mail);
     Wish wish = WantsNoMore(mail);
     constexpr size_t few = 600; // letters

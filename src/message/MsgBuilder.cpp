@@ -75,8 +75,9 @@ std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
   if (!isOfReader) return "<" + mail + ">";
   const std::string email =
       std::string("{") + (campaign.Mode == SendMode::Direct ? std::string(1, PathMark) : "") + "email}";
-  return "<" + Replace(MailOfReader(mail, campaign.Language, "&"), "{email}", email) +
-         ">"; // "r&d@firm.example" in an address
+  // Some programs send the subject alone. "r&d@firm.example" in an address
+  const std::string ofReader = Replace(MailOfReader(mail, campaign.Language, "&"), "{email}", email);
+  return "<" + Replace(ofReader, "&body=", "%20({$messageproof})&body=") + ">";
 }
 
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else

@@ -29,7 +29,8 @@ bool IsPortOfAnother(int port) {
     for (std::getline(file, line); std::getline(file, line);) {
       std::istringstream fields(line);
       uid_t user = 0;
-      if (!(fields >> number >> local >> remote >> state >> queues >> timer >> again >> user) || state != "0A") continue;
+      if (!(fields >> number >> local >> remote >> state >> queues >> timer >> again >> user) || state != "0A")
+        continue;
       int listens = 0;
       std::from_chars(local.data() + local.find(':') + 1, local.data() + local.size(), listens, 16);
       if (listens == port && IsAnotherPerson(user)) return AreUsersKnown();

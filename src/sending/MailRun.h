@@ -159,9 +159,9 @@ private:
   std::vector<std::string> announces_; // these, and those who are written to
   std::future<void> announcing_;
   TBatch later_;
-  std::map<std::string, int> putOff_; // people in a row, by domains, for what wasn't their own reason
+  std::map<std::string, int> putOff_;              // people in a row, by domains, for what wasn't their own reason
   std::map<std::string, std::string> fullDomains_; // whose people come later, and why
-  bool isChoosy_ = false; // the server puts people off, and takes others
+  bool isChoosy_ = false;                          // the server puts people off, and takes others
   int sincePause_ = 0;
   bool hasDelivered_ = false;
   MendAt mendAt_ = MendAt::Nowhere;

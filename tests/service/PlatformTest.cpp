@@ -560,7 +560,8 @@ TEST_F(Platform, NobodyWaitsForAProviderThatTakesNoMore) {
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 10), 200);
   EXPECT_EQ(Confirm(id), "Upload Confirmed");
-  for (int i = 0; i < 200 && mails.Reached().size() < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  for (int i = 0; i < 200 && mails.Reached().size() < 5; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
   EXPECT_THAT(mails.Reached(), SizeIs(5)) << "in the first minute";
 }
 
