@@ -21,7 +21,10 @@ struct TWords {
 /// an unavailable service.
 const TWords KnownWords[] = {
     {Quota,
-     {"submission quota", "sending quota", "sending limit", "daily quota"}}, // some with the code of a full mailbox
+     {"submission quota", "sending quota", "sending limit", "daily quota", // some with the code of a full mailbox
+      "versandkontingent", "sendekontingent", "versandlimit", "tageslimit", "zu viele nachrichten", "zu viele mails",
+      "quota d'envoi", "limite d'envoi", "trop de messages", "cuota de env", "límite de env", "limite de env",
+      "demasiados mensajes"}},
     {AnswerMeaning::Sender,
      {".1.7", ".1.8", ".7.60", "sender address", "send as this sender", "not owned by user", "from address",
       "sender verify", "sender domain", "invalid sender", "sender rejected", "sender not", "sender is not"}},
