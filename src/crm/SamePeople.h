@@ -10,8 +10,8 @@
 /// Whom a list names.
 using TNamedContacts = std::unordered_set<int64_t>;
 
-/// Contacts with the same name and the same birth date, phone or home, for each person whom one of the lists names. Who
-/// stands in a list beside his namesake is somebody else. `contacts` has the columns of CONTACT.
+/// Contacts with the same name and the same birth date, phone or home, for each person whom one of the lists names. Who marries
+/// may keep the first name only. Who stands in a list beside his namesake is somebody else. `contacts` has the columns of CONTACT.
 std::vector<std::vector<TRow>> FindSamePeople(const TDataList &contacts, const std::vector<TNamedContacts> &lists);
 /// Perhaps the same: nobody else has this name, they live in one town, and nothing else tells. The first is the one whom no list
 /// names.

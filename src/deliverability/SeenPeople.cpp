@@ -6,6 +6,7 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <iterator>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -41,10 +42,11 @@ public:
     const std::vector<std::string> words = NameWords(names);
     if (words.size() < 2) return found_;
     const std::string all = Joined(words);
-    const std::vector<std::string> firstNames = FirstNames(row, words);
+    const TNameParts parts = NameParts(row, names_);
+    const std::vector<std::string> firstNames = NameWords({parts.First});
     std::vector<uint64_t> further;                      // by each of his names: one of them may change
     perhaps_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
-    std::vector<std::string> shorter = WithOneLastName(firstNames, words);
+    std::vector<std::string> shorter = WithOneLastName(NameWords({parts.Last}), words);
     std::vector<std::string> plain;
     for (const std::string &word : words) plain.push_back(InPlainLetters(word));
     if (plain != words) {
@@ -82,15 +84,15 @@ public:
 
 private:
   /// "Garçon-Petit" was Garçon before she married.
-  static std::vector<std::string> WithOneLastName(const std::vector<std::string> &firstNames,
+  static std::vector<std::string> WithOneLastName(const std::vector<std::string> &lastNames,
                                                   const std::vector<std::string> &words) {
     std::vector<std::string> all;
-    if (words.size() < firstNames.size() + 2) return all;
-    for (const std::string &last : words) {
-      if (std::ranges::find(firstNames, last) != firstNames.end()) continue;
-      std::vector<std::string> names = firstNames;
-      names.insert(std::ranges::lower_bound(names, last), last);
-      all.push_back(Joined(names));
+    for (const std::string &last : lastNames) {
+      std::vector<std::string> names;
+      std::ranges::copy_if(words, std::back_inserter(names), [&](const std::string &word) {
+        return word == last || !std::ranges::binary_search(lastNames, word);
+      });
+      if (names.size() > 1 && names.size() < words.size()) all.push_back(Joined(names));
     }
     return all;
   }

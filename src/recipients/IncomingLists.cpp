@@ -445,7 +445,7 @@ bool TIncomingLists::AskWhetherAgain(const std::vector<TNamesake> &people, const
   for (const auto &[key, former, address] : people)
     if (known.insert(address).second) names.push_back(former.empty() ? address : address + " (" + former + ")");
   if (names.empty()) return true;
-  const TAct act = AskAct(ask_, {.text = LocFormat(text, names.size(), NamesOf(names)),
+  const TAct act = AskAct(ask_, {.text = LocFormat(text, names.size(), AllNamesOf(names)),
                                  .caption = Loc("qsDialogCaptionAttention"),
                                  .acts = acts});
   for (const TNamesake &person : people)

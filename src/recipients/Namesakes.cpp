@@ -137,7 +137,8 @@ private:
     std::unordered_map<std::string, std::array<std::vector<TRow>, 2>> alike;
     const auto eachKey = [&](const TRow &row, TList list, const auto &use) {
       if (const std::string_view value = row.GetField(column.Fields[list]); IsOfOne(value, OfRenamed))
-        for (const std::string &name : FirstNames(row, NamesIn(row, list))) use(name + "\t" + Compared(value));
+        for (const std::string &name : NameWords({NameParts(row, names_[list]).First}))
+          use(name + "\t" + Compared(value));
     };
     for (const TRow &row : come) eachKey(row, Now, [&](const std::string &key) { alike[key][Now].push_back(row); });
     for (const TRow &row : gone)
@@ -347,15 +348,7 @@ bool HaveOtherNames(const TRow &one, const TRow &other) {
 }
 
 static std::vector<std::string> FirstNamesOf(const TRow &row) {
-  const int first = row.Table().GetFieldByContent(ContentKind::FirstName);
-  if (first >= 0 && !row.IsEmptyField(first)) return NameWords({row.GetField(first)});
-  const std::vector<int> columns = row.Table().Fields().OfNames();
-  std::string_view whole = columns.empty() ? "" : TrimView(row.GetField(columns.back())); // "Carla Vega", "Vega, Carla"
-  while (!whole.empty() && IsTitle(whole.substr(0, whole.find(' '))) && whole.find(' ') != whole.npos)
-    whole = TrimView(whole.substr(whole.find(' ')));
-  const size_t comma = whole.find(','), blank = std::min(whole.find(' '), whole.size());
-  if (comma == whole.npos && blank == whole.size()) return {};
-  return NameWords({comma == whole.npos ? whole.substr(0, blank) : whole.substr(comma + 1)});
+  return NameWords({NameParts(row, row.Table().Fields().OfNames()).First});
 }
 
 bool HaveOtherFirstNames(const TRow &one, const TRow &other) {

@@ -7,6 +7,7 @@
 #include "data/RowsWhere.h"
 #include "engine/hashing/HashTab.h"
 #include "recipients/NotedAddresses.h"
+#include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -37,8 +38,6 @@ std::vector<bool> FindCopies(const TDataList &list, int email, TProgress *progre
   }
   return goes;
 }
-
-bool IsInCapitals(std::string_view text) { return LowerText(text) != text && UpperText(text) == text; }
 
 struct TNameOfRow {
   TRow Row;

@@ -38,6 +38,11 @@ std::string WithoutUmlauts(std::string text) {
   return text;
 }
 
+/// "VEGA" before "Carla", but not "J."
+bool IsLastNameInCapitals(std::string_view word) {
+  return word.size() > 1 && !(word[1] >= 'a' && word[1] <= 'z') && word.back() != '.' && IsInCapitals(word);
+}
+
 /// A blank and a word, for each but titles.
 std::string FoldedNames(std::string_view names) {
   std::string folded;
@@ -113,11 +118,30 @@ bool MayBeOneName(const std::vector<std::string> &names, const std::vector<std::
   });
 }
 
-std::vector<std::string> FirstNames(const TRow &row, const std::vector<std::string> &all) {
-  const int first = row.Table().GetFieldByContent(ContentKind::FirstName),
-            last = row.Table().GetFieldByContent(ContentKind::LastName);
-  const bool areApart = first >= 0 && last >= 0 && !row.IsEmptyField(first) && !row.IsEmptyField(last);
-  return areApart ? NameWords({row.GetField(first)}) : all;
+TNameParts NameParts(std::string_view first, std::string_view last) {
+  std::string_view whole = TrimView(first.empty() ? last : first);
+  if (!first.empty() && !last.empty()) return {first, last};
+  const auto firstWord = [&] { return whole.substr(0, whole.find(' ')); };
+  while (firstWord().size() < whole.size() && IsTitle(firstWord())) whole = TrimView(whole.substr(firstWord().size()));
+  if (const size_t comma = whole.find(','); comma != whole.npos) {
+    const std::string_view behind = TrimView(whole.substr(comma + 1));
+    whole = TrimView(whole.substr(0, comma));
+    if (!IsTitle(behind)) return {behind, whole};
+  }
+  if (firstWord().size() == whole.size()) return {first, last};
+  std::string_view others = whole;
+  while (!others.empty() && IsLastNameInCapitals(others.substr(0, others.find(' '))))
+    others.remove_prefix(std::min(others.find(' '), others.size() - 1) + 1);
+  if (!others.empty() && others.size() < whole.size()) return {others, whole.substr(0, whole.size() - others.size())};
+  return {firstWord(), whole.substr(whole.rfind(' ') + 1)};
+}
+
+TNameParts NameParts(const TRow &row, const std::vector<int> &columns) {
+  const int firstName = row.Table().GetFieldByContent(ContentKind::FirstName);
+  std::string_view first, last;
+  for (const int column : columns)
+    if (!row.IsEmptyField(column)) (column == firstName ? first : last) = row.GetField(column);
+  return NameParts(first, last);
 }
 
 bool IsMistyped(std::string_view address, std::string_view other) {
@@ -129,6 +153,8 @@ bool IsMistyped(std::string_view address, std::string_view other) {
   return IsAlike(one, two, most) || withoutEnding(one) == withoutEnding(two) ||
          IsAlike(WithoutUmlauts(first), WithoutUmlauts(second), most);
 }
+
+bool IsInCapitals(std::string_view name) { return LowerText(name) != name && UpperText(name) == name; }
 
 bool IsTitle(std::string_view word) {
   static const std::unordered_set<std::string> titles = ReadTitles();

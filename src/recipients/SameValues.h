@@ -17,8 +17,14 @@ std::vector<std::string> NameWords(const std::vector<std::string_view> &names);
 bool HaveWordInCommon(const std::vector<std::string> &names, const std::vector<std::string> &others);
 /// They may be one person's, as two lists write them: "Jürgen Müller" is "MUELLER J.", and nobody can tell of "Иван".
 bool MayBeOneName(const std::vector<std::string> &names, const std::vector<std::string> &others);
-/// Those of the first name, where it stands apart; else it may be any of `all`.
-std::vector<std::string> FirstNames(const TRow &row, const std::vector<std::string> &all);
+/// Relatives share the last one, and who marries keeps the first. Some lists have both in one column: "Carla Vega", "Vega, Carla",
+/// "VEGA Carla". What stands between them in "Carla Maria Vega" is in neither.
+struct TNameParts {
+  std::string_view First, Last;
+};
+TNameParts NameParts(std::string_view first, std::string_view last);
+TNameParts NameParts(const TRow &row, const std::vector<int> &columns);
+bool IsInCapitals(std::string_view name);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
 bool IsTitle(std::string_view word);
 /// Some lists have one column for names: "Herr Jürgen Schäfer" is Schäfer where Jürgen is known. `last` is known, too, and stays

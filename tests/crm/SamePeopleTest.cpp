@@ -48,6 +48,11 @@ TEST(SamePeopleTest, ANameAndSomethingMoreTellWhoSomebodyIs) {
       {"Hans;Berg;;;High Street 1;01067", "Hans;Berg;;;High Street 1;50667", false},
       {";Berg;Herr;;High Street 1;01067", ";Berg;Frau;;High Street 1;01067", false}, // a couple
       {";Berg;;;High Street 1;01067", ";Berg;;;High Street 1;01067", false},
+      {";García, Ulf;;01/02/1950;High Street 1;01067;Dresden;0351 123456",
+       "Ulf;Neumann-García;;01/02/1950;Low Street 2;01067;Dresden;+49 351 123456", true}, // he has married
+      {"Ida;Berg;Mlle;01/02/1950;;01067", "Ida;Sommer;Mme;01/02/1950;;1067", true},
+      {"Ida;Berg;;01/02/1950;;01067", "Ida;Sommer;;01/02/1950;;20095", false}, // a birthday alone
+      {";Berg, Ida;;;;01067;;0351 123456", ";Berg, Hans;;;;01067;;0351 123456", false},
   };
   for (const auto &[known, comes, areSame] : cases) {
     SCOPED_TRACE(comes);
@@ -63,6 +68,14 @@ TEST(SamePeopleTest, TheLikestOfSeveralIsTheSame) {
   EXPECT_EQ(SameOf({father, father, father}, {{2}}), TIds({{2, 0, 1}})) << "he has moved before, and nobody was asked";
   EXPECT_EQ(SameOf({father, father, father}, {{1, 2}}), TIds({{1, 0}})) << "his list has two addresses";
   EXPECT_EQ(SameOf({father, father, father}, {{0}, {1}, {2}}), TIds({{0, 1, 2}})) << "the campaigns of three months";
+}
+
+TEST(SamePeopleTest, ColleaguesShareATelephone) {
+  std::vector<std::string> contacts = {"Ida;Berg;;;;;;0351 123456", "Ida;Sommer;;;;;;0351 123456"};
+  EXPECT_EQ(SameOf(contacts, {{1}}), TIds({{1, 0}}));
+  for (const char *name : {"Eva", "Hans", "Jan", "Rolf"})
+    contacts.push_back(name + std::string(";Alt;;;;;;0351 123456"));
+  EXPECT_EQ(SameOf(contacts, {{1}}), TIds());
 }
 
 class ReaddressedTest : public testing::Test {

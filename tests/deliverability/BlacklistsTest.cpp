@@ -563,6 +563,31 @@ TEST(SeenPeople, KnowWhoComesBackWithAnotherNumber) {
   }
 }
 
+/// However names are written: relatives share the last one and a telephone, and who marries keeps the first.
+TEST(SeenPeople, KnowWhoMarriesFromARelative) {
+  const auto alike = [](const std::string &header, const std::string &before, const std::string &now) {
+    const auto list = [&](const std::string &people) {
+      TDataList list;
+      list.LoadFromText(header + "\temail\ttelephone\n" + people);
+      NormaliseColumns(list, {});
+      return list;
+    };
+    TSeenAddresses seen("");
+    const std::string known = before + "\tformer@x.example\t0351 550000\n";
+    MeetPeople(list(known), {}, seen);
+    return MeetPeople(list(known + now + "\tnew@x.example\t0351 550000\n"), {}, seen).Alike.size();
+  };
+  for (const char *header : {"Name", "Contact"}) {
+    EXPECT_EQ(alike(header, "Arndt, Rolf", "Arndt, Ida"), 0U);
+    EXPECT_EQ(alike(header, "Dr. Rolf Arndt", "Frau Ida Arndt"), 0U);
+    EXPECT_EQ(alike(header, "ARNDT Rolf", "ARNDT Ida"), 0U);
+    EXPECT_EQ(alike(header, "Arndt, Ida", "Ida Sommer"), 1U);
+    EXPECT_EQ(alike(header, "ARNDT Ida", "Sommer, Ida Maria"), 1U);
+  }
+  EXPECT_EQ(alike("first_name\tlast_name", "Rolf\tArndt", "Ida\tArndt"), 0U);
+  EXPECT_EQ(alike("first_name\tlast_name", "Ida\tArndt", "Ida\tSommer"), 1U);
+}
+
 /// The shop's list has the new address, and he answers from the one that got the newsletter.
 TEST_F(Blacklists, WhoAnswersFromHisFormerAddressIsAskedAbout) {
   Open();

@@ -435,9 +435,12 @@ TEST_F(WhoIsWho, WhoMarriesIsKnownAlsoByAWholeNameInOneColumn) {
             2);
   campaign.Reached.RazSent(List(), true);
   for (int i = 0; i < 2; ++i) ask.Answer(Modal::Yes); // who has the campaign keeps it
-  ASSERT_EQ(recipients.SrcSelectText(File("june.csv", header + other + "Elena de Gómez;elena@x.example;603111000\n")),
-            2);
+  ASSERT_EQ(recipients.SrcSelectText(File("june.csv", header + other +
+                                                          "Elena de Gómez;elena@x.example;603111000\n"
+                                                          "Marta Prats Vila;marta@x.example;603111000\n")),
+            3);
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("elena@x.example (e@x.example)")));
+  EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("marta@x.example (")))) << "her sister";
 }
 
 TEST_F(WhoIsWho, WhoIsPastedWithAnotherAddressIsAskedAboutToo) {
