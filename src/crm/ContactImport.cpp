@@ -59,6 +59,8 @@ private:
   bool HasColumn(ContactField field) const { return columns_[static_cast<size_t>(field)] >= 0; }
   void LearnDates(const TCustomDataList &list);
   void FindShared(const TCustomDataList &list);
+  void FindNames(const TCustomDataList &list);
+  std::string_view NamePart(ContactField field, std::string_view text) const;
   std::string NameIn(const TRow &row) const;
   bool HasContactCalled(const std::string &name);
   bool IsListed(const std::string &name);
@@ -75,6 +77,7 @@ private:
   TImportCounts &counts_;
   TDateReader dates_{TDateReader::Years::Past};
   std::array<int, ContactFieldCount> columns_{};
+  bool areNamesTogether_ = false; // "Berg, Anna" in one column
   TGreetingSpellings greetings_;
   std::map<std::string, std::string, std::less<>> knownGreetings_; // lists hold the same few again and again
   const int64_t moment_;
@@ -119,13 +122,34 @@ TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImport
   if (EmailColumn() < 0 || EmailColumn() >= list.GetfieldCount()) throw ETovarelle(Loc("qsCRMImportContactError"));
   memberships_.Require(choice.Groups);
   LearnDates(list);
+  FindNames(list);
   FindShared(list);
+}
+
+void TContactRows::FindNames(const TCustomDataList &list) {
+  const int column = columns_[static_cast<size_t>(ContactField::LastName)];
+  if (column < 0 || HasColumn(ContactField::FirstName)) return;
+  int filled = 0, together = 0;
+  for (const TRow row : list.Rows()) {
+    const std::string_view name = TrimView(row.GetField(column));
+    filled += !name.empty();
+    together += name.find(',') != name.npos;
+  }
+  areNamesTogether_ = together > 0 && together * 10 >= filled * 9; // a company may be "Berg, Lang & Co."
+  if (areNamesTogether_) columns_[static_cast<size_t>(ContactField::FirstName)] = column;
+}
+
+std::string_view TContactRows::NamePart(ContactField field, std::string_view text) const {
+  if (!areNamesTogether_ || (field != ContactField::FirstName && field != ContactField::LastName)) return text;
+  const size_t comma = std::min(text.find(','), text.size());
+  return TrimView(field == ContactField::LastName ? text.substr(0, comma)
+                                                  : text.substr(std::min(comma + 1, text.size())));
 }
 
 std::string TContactRows::NameIn(const TRow &row) const {
   std::string name;
   for (const ContactField field : {ContactField::FirstName, ContactField::LastName})
-    if (HasColumn(field)) name.append(" ").append(row.GetField(columns_[static_cast<size_t>(field)]));
+    if (HasColumn(field)) name.append(" ").append(NamePart(field, row.GetField(columns_[static_cast<size_t>(field)])));
   return FoldText(Trim(name));
 }
 
@@ -229,7 +253,8 @@ TContactRows::TResult TContactRows::Import(const TRow &row, int64_t &id) {
   if (owner.WasDeleted) return TResult::Deleted;
   if (IsOther(row, address, owner.Contact)) return TResult::Other;
   for (size_t i = 2; i < columns_.size(); ++i)
-    if (columns_[i] >= 0) Read(static_cast<ContactField>(i), fields_[static_cast<size_t>(columns_[i])]);
+    if (const auto field = static_cast<ContactField>(i); HasColumn(field))
+      Read(field, NamePart(field, fields_[static_cast<size_t>(columns_[i])]));
 
   const bool isKnown = owner.Contact >= 0;
   id = isKnown ? owner.Contact : next_;

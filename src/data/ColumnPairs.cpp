@@ -3,6 +3,7 @@
 #include "data/Folding.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <string_view>
 
 namespace {
 
@@ -12,7 +13,7 @@ bool IsFilledByProgram(const TFieldDef &column) { return column.IsOwn() || colum
 std::string ComparedName(const TFieldDef &column) {
   std::string name;
   AppendFolded(name, column.GetCaption());
-  std::replace(name.begin(), name.end(), '_', ' ');
+  std::erase_if(name, [](char c) { return std::string_view(" _-.").find(c) != std::string_view::npos; });
   return name;
 }
 

@@ -50,7 +50,7 @@ constexpr TKnownContent KnownContents[] = {
      "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|geburtstag|fecha de nacimiento|fecha "
      "nacimiento|"
      "cumpleanos|nacimiento|naissance|anniversaire|date d'anniversaire|date anniversaire|ne le|nee le|geb|geb datum|"
-     "geboren|born|dob"},
+     "geboren|geboren am|nacido el|nacida el|born|born on|dob"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
      "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
      "direccion 2"},

@@ -554,7 +554,7 @@ bool TSendChecks::MayWriteToBoth() {
       FindBothAddresses(session_.Campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get());
   if (found.Names.empty()) return true;
   const TAct act =
-      AskAct(session_.Ask, {.text = LocFormat("qsSendBothAddresses", found.Names.size(), NamesOf(found.Names)),
+      AskAct(session_.Ask, {.text = LocFormat("qsSendBothAddresses", found.Names.size(), AllNamesOf(found.Names)),
                             .caption = Loc("qsDialogCaptionAttention"),
                             .acts = {"qsSendToPresent", "qsSendToBoth"},
                             .leave = "qsDontSend"});

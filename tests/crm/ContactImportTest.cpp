@@ -144,6 +144,14 @@ TEST_F(ContactImportTest, AWholeNameLeavesTheFirstNameOut) {
   EXPECT_EQ(stored, expected);
 }
 
+TEST_F(ContactImportTest, NamesInOneColumnComeApartAtTheComma) {
+  Import("E-Mail\na@x.example\n");
+  Import("E-Mail;Name\na@x.example;Berg, Anna\nb@x.example;von der Heide, Bo Jan\n");
+  Import("E-Mail;Name\nc@x.example;Cleo Dahl\nd@x.example;Dahl, Lang & Co.\n");
+  EXPECT_THAT(store.Rows("SELECT Prenom, Nom FROM CONTACT ORDER BY Email", 2),
+              ElementsAre("Anna|Berg", "Bo Jan|von der Heide", "|Cleo Dahl", "|Dahl, Lang & Co."));
+}
+
 TEST_F(ContactImportTest, AnOlderFirstNameLeavesTheWholeOne) {
   struct TCase {
     const char *Known, *Sent, *Stays;

@@ -118,6 +118,7 @@ TEST(ListFile, ThousandsOfOpenQuotesAreReadAtOnce) {
 
 TEST(ListFile, ColumnsAreKnownByTheNamesThatProgramsGiveThem) {
   const std::pair<const char *, ContentKind> names[] = {{"Geburtstag", ContentKind::BirthDate},
+                                                        {"Geboren am", ContentKind::BirthDate},
                                                         {"Nacimiento", ContentKind::BirthDate},
                                                         {"C.P.", ContentKind::Zip},
                                                         {"street", ContentKind::Address},

@@ -669,6 +669,12 @@ TEST_F(Recipients, AThousandColumnsAreAddedAndPairedInAMoment) {
   EXPECT_THAT(Values(column.substr(1)), ElementsAre("", "d", "d"));
 }
 
+TEST_F(Recipients, ColumnsArePairedHoweverTheirNamesAreWritten) {
+  Open("Email\tKundennr\r\na@x.example\t1\r\n");
+  EXPECT_EQ(recipients.Complete(Imported("Email;Kunden-Nr.\nb@x.example;2\n")), 1);
+  EXPECT_THAT(Values("Kundennr"), ElementsAre("1", "2"));
+}
+
 TEST_F(Recipients, ColumnsArePairedByPlace) {
   Open("Email\tNom\r\na@x.example\tAnn\r\n");
   dialogs.pair = [](TColumnPairs &pairs) {

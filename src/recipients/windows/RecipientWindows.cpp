@@ -36,7 +36,10 @@ std::optional<TColumnNaming> TRecipientWindows::NameColumn(const TColumnNaming &
   return TColumnNaming{form.ColName().text().toStdString(), form.GetColumnType()};
 }
 
-bool TRecipientWindows::PairColumns(TColumnPairs &pairs) { return TFormAddDests(pairs).ShowModal() == Modal::Ok; }
+bool TRecipientWindows::PairColumns(TColumnPairs &pairs) {
+  pairs.AddAllCols(); // nobody sees what would be left out
+  return TFormAddDests(pairs).ShowModal() == Modal::Ok;
+}
 bool TRecipientWindows::PairRefreshed(TColumnPairs &pairs) {
   return TFormAddDests(pairs, Pairing::Refresh).ShowModal() == Modal::Ok;
 }
