@@ -79,18 +79,22 @@ private:
     marks_.Begin(person);
     results_.Write(stored_.Before(marks_.Key(person)));
     person_.clear();
-    openings_.clear();
-    for (std::string_view line; const auto hit = stored_.Next(marks_.Key(person), line);) {
-      person_.push_back({*hit, line});
-      if (hit->Link == TTrackedLinks::OpeningId) openings_.push_back(hit->Minute);
-    }
+    int concluded = 0; // openings so far
+    for (std::string_view line; const auto hit = stored_.Next(marks_.Key(person), line);)
+      if (hit->Virtual) ++concluded;
+      else person_.push_back({*hit, line});
+    for (const std::string_view line : lines) person_.push_back({*ReadDeliveredHit(line), {}});
+    // An opening may come behind the click that it explains, also with a later delivery.
+    std::ranges::stable_sort(person_, {},
+                             [](const TResult &result) { return std::pair(result.Hit.IsClick(), result.Hit.Minute); });
+    ConcludeOpenings();
     int unsubscriptions = 0;
-    hits_.clear();
-    for (const std::string_view line : lines) hits_.push_back(*ReadDeliveredHit(line));
-    // An opening of the same minute may stand behind the click that it explains, and files of the archive, which are named by
-    // the clock of whoever downloaded them, in another order than they came.
-    std::ranges::stable_sort(hits_, {}, [](const THit &hit) { return std::pair(hit.IsClick(), hit.Minute); });
-    for (const THit &hit : hits_) unsubscriptions += TakeHit(hit);
+    for (const TResult &result : person_)
+      if (!result.Stored.empty()) continue;
+      else if (!result.Hit.IsClick() && concluded > 0) --concluded; // it takes the place of that one
+      else unsubscriptions += Count(result.Hit);
+    if (concluded > 0)
+      links_.Add(TTrackedLinks::OpeningId, -concluded); // earlier versions kept them beside the real ones
     if (unsubscriptions > 0 && JudgePerson() != Unsubscription::Doubtful) Counters.Unsubscriptions += unsubscriptions;
     marks_.End();
     WritePerson();
@@ -108,34 +112,32 @@ private:
     return said;
   }
 
-  /// True for a click that unsubscribes.
-  bool TakeHit(const THit &hit) {
-    Take(hit);
-    if (!hit.IsClick()) return ++Counters.Opens, false;
-    if (!WasOpenedBefore(hit.Minute)) {
-      THit opening = hit;
-      opening.Link = TTrackedLinks::OpeningId;
-      opening.Virtual = true;
-      Take(opening);
-      ++Counters.Opens;
+  /// For clicks without one before them. The hits stand in their order, openings first.
+  void ConcludeOpenings() {
+    const auto firstClick = std::ranges::find_if(person_, &THit::IsClick, &TResult::Hit);
+    const size_t openings = static_cast<size_t>(firstClick - person_.begin()), seen = person_.size();
+    std::optional<int32_t> opened;
+    for (size_t click = openings, next = 0; click < seen; ++click) {
+      THit hit = person_[click].Hit;
+      for (; next < openings && person_[next].Hit.Minute <= hit.Minute; ++next)
+        opened = std::max(opened, std::optional(person_[next].Hit.Minute));
+      if (opened && *opened >= hit.Minute - OpeningCounts) continue;
+      opened = hit.Minute;
+      hit.Link = TTrackedLinks::OpeningId;
+      hit.Virtual = true;
+      person_.push_back({hit, {}});
     }
-    const bool unsubscribes = unsubscribing_.Unsubscribes(hit.Link);
-    if (!unsubscribes) ++Counters.Clicks;
-    return unsubscribes;
   }
 
-  void Take(const THit &hit) {
-    person_.push_back({hit, {}});
+  /// True for a click that unsubscribes.
+  bool Count(const THit &hit) {
     marks_.Mark(hit.Link, hit.Minute >= firstSending_);
     links_.Add(hit.Link, 1);
     ++Counters.Hits;
-    if (hit.Link == TTrackedLinks::OpeningId)
-      openings_.insert(std::ranges::upper_bound(openings_, hit.Minute), hit.Minute);
-  }
-
-  bool WasOpenedBefore(int32_t click) const {
-    const auto next = std::ranges::upper_bound(openings_, click);
-    return next != openings_.begin() && *std::prev(next) >= click - OpeningCounts;
+    if (!hit.IsClick()) return ++Counters.Opens, false;
+    const bool unsubscribes = unsubscribing_.Unsubscribes(hit.Link);
+    if (!unsubscribes) ++Counters.Clicks;
+    return unsubscribes;
   }
 
   void WritePerson() {
@@ -155,9 +157,7 @@ private:
   const TFreedPeople &freed_;
   TStoredResults stored_;
   TSafeFile results_;
-  std::vector<THit> hits_; // new ones of the person
   std::vector<TResult> person_;
-  std::vector<int32_t> openings_; // of the person, in their order
   std::string text_;
 };
 

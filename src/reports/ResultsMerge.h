@@ -2,7 +2,8 @@
 // that no hit is lost and none counts twice, wherever the program is killed:
 //
 //   Tracking/Results.txt      gains the hits, and an opening for each click without one in the two hours before it; that
-//                             lies in the same minute, since programs click as soon as the mail has left
+//                             lies in the same minute, since programs click as soon as the mail has left, and goes when
+//                             the real one comes
 //   Recipients.txt            marks who opened and who clicked what; its rows keep their order
 //   Html/Included.ini         counts the hits of each link
 //   Tracking/DNL/             keeps what was delivered, for RebuildResults
@@ -32,7 +33,7 @@ struct ResultsFile {
 };
 
 struct TMergeCounters {
-  int Hits = 0;   // of known recipients, with the openings that were concluded
+  int Hits = 0;   // more than before: of known recipients, with the openings that were concluded
   int Clicks = 0; // but for those that unsubscribe
   int Opens = 0;
   int Unsubscriptions = 0; // clicks of people in the list, without the doubtful ones

@@ -397,6 +397,27 @@ TEST_F(ResultsMerge, RebuildsFromTheArchive) {
   EXPECT_EQ(FilesBelow(campaign), before) << "no hit is known any more: the old results stay";
 }
 
+/// A mail program may load the pictures after the click: their opening then takes the place of the concluded one.
+TEST_F(ResultsMerge, ResultsAreTheSameHoweverOftenTheyAreFetched) {
+  std::vector<std::string> hits;
+  for (const char *hit : {"0830\t1", "0830\t-1", "1000\t1", "1040\t1", "0850\t-1", "1215\t1", "1200\t-1"})
+    hits.push_back("20241224" + Replace(hit, "\t", "\t" + Anne + "\t") + "\r\n");
+  TMergeCounters sum;
+  for (const std::string &hit : hits) {
+    const TMergeCounters counters = Merge(hit);
+    sum.Hits += counters.Hits;
+    sum.Clicks += counters.Clicks;
+    sum.Opens += counters.Opens;
+    const std::vector<std::string> results = Results(), recipients = Lines(CampaignFile::Recipients);
+    const int64_t opens = Counted("N0");
+    EXPECT_EQ(RebuildResults(campaign, {lists}), sum) << hit;
+    EXPECT_EQ(Results(), results) << hit;
+    EXPECT_EQ(Lines(CampaignFile::Recipients), recipients) << hit;
+    EXPECT_EQ(Counted("N0"), opens) << hit;
+  }
+  EXPECT_EQ(sum.Opens, 3);
+}
+
 /// Of those there is nothing but "Results.txt", and whoever unsubscribed there didn't say it here.
 TEST_F(ResultsMerge, ARebuildKeepsTheResultsThatCameWithAnArchive) {
   Merge("202312240830\t" + Anne + "\t1\tFR\t75\tParis\t48.8\t2.3\r\n202312240830\t" + Bob + "\t2\r\n");
