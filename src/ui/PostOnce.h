@@ -8,3 +8,12 @@
 
 /// The work is dropped when `owner` goes before it starts.
 void PostOnce(QObject *owner, const std::string &name, std::function<void()> work);
+
+/// Who waits while events go on holds rows and copies, which nobody may change by then: until this goes, posted work stays
+/// where it is, but for that of a dialog in front.
+struct THeldWork {
+  THeldWork();
+  ~THeldWork();
+  THeldWork(const THeldWork &) = delete;
+  THeldWork &operator=(const THeldWork &) = delete;
+};

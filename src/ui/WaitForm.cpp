@@ -3,6 +3,7 @@
 #include "shared/Numbers.h"
 #include "ui/Look.h"
 #include "ui/NoDialogs.h"
+#include "ui/PostOnce.h"
 #include <QCloseEvent>
 #include <QCoreApplication>
 #include <QHBoxLayout>
@@ -58,6 +59,7 @@ void TWaitForm::Run(TJobs &jobs, const std::function<void(TProgress &)> &work) {
 
 void TWaitForm::Run(const TStart &start) {
   TNoDialogs::Check(); // before there is a thread that nobody would wait for
+  const THeldWork held;
   job_ =
       start([this](int64_t done, int64_t total, const std::string &text, bool &) { ShowProgress(done, total, text); },
             [this] { done(Modal::Ok); });

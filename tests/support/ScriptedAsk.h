@@ -22,6 +22,7 @@ public:
   std::vector<std::string> Asked;    // the texts of all questions
   std::vector<std::string> Proposed; // what the fields for a text began with
   TTicksQuestion Ticks;              // the latest
+  TAsk *Progress = nullptr;          // who shows work with progress; nobody: it runs at once
 
   TAnswer Ask(const TQuestion &question) override {
     Asked.push_back(question.text);
@@ -55,7 +56,9 @@ public:
     credentials_.pop_front();
     return true;
   }
-  void RunWithProgress(const std::string &, bool canStop, const std::function<void(TProgress &)> &work) override {
+  void RunWithProgress(const std::string &caption, bool canStop,
+                       const std::function<void(TProgress &)> &work) override {
+    if (Progress) return Progress->RunWithProgress(caption, canStop, work);
     struct TSteps : TProgress {
       int64_t steps = 0, stopAt = 0;
       bool Step(int64_t, int64_t) override { return ++steps < stopAt || stopAt == 0; }

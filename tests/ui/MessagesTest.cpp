@@ -261,6 +261,26 @@ TEST_F(TMessagesTest, ASecondClickStartsNothingTwice) {
   EXPECT_EQ(runs, 2) << "ended work can be started again";
 }
 
+TEST_F(TMessagesTest, PostedWorkChangesNothingUnderWhoWaits) {
+  QObject owner;
+  std::string order;
+  std::atomic<bool> seen = false;
+  person_.Then([&](QWidget &window) {
+    PostOnce(&owner, "later", [&] { order += " later"; });
+    PostOnce(&window, "own", [&] {
+      order += "own";
+      seen = true;
+    });
+  });
+  PostOnce(&owner, "first", [&] { order += " first"; });
+  TBoxAsk().RunWithProgress("", false, [&](TProgress &) {
+    while (!seen) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  });
+  EXPECT_EQ(order, "own");
+  QApplication::processEvents();
+  EXPECT_EQ(order, "own first later");
+}
+
 TEST_F(TMessagesTest, WorkRunsBehindItsWindowUntilItEndsOrIsStopped) {
   TBoxAsk ask;
   std::atomic<bool> seen = false;

@@ -1,5 +1,6 @@
 #include "reports/windows/ResultsPage.h"
 #include "campaign/CampaignFiles.h"
+#include "exchange/lists/ExportWindow.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/ResultsMerge.h"
@@ -11,6 +12,7 @@
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include "ui/BoxAsk.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
@@ -251,6 +253,38 @@ TEST_F(ResultsPage, TellsWhyThereIsNothingToDownload) {
   page->resize(900, 650); // which arranges the buttons
   QCoreApplication::processEvents();
   EXPECT_EQ(button->toolTip().toStdString(), Loc("qsNoResultsNotSent"));
+}
+
+/// The page reads them for a while, since the list is long and doesn't show them yet.
+TEST_F(ResultsPage, MarksFollowTheResultsThatCameJustBefore) {
+  constexpr int people = 50'000, never = 5;
+  std::string rows = "Email\tName\r\n";
+  for (int i = 1; i <= people; ++i) rows += fmt::format("r{}@example.com\t\r\n", i);
+  WriteFile(folder + CampaignFile::Recipients, rows);
+  ASSERT_TRUE(workspace.Campaigns.LoadCampaign(folder));
+  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+  QCoreApplication::processEvents();
+  ForcePath(folder + "Tracking/");
+  WriteFile(folder + CampaignFile::TrackingResults, "202412240830\t" + RecipientKey(2) + "\t-1\t\t\t\t\t\t\r\n");
+  TBoxAsk windows;
+  ask.Progress = &windows;
+  bool isDone = false;
+  QTimer person;
+  QObject::connect(&person, &QTimer::timeout, [&] {
+    QWidget *window = QApplication::activeModalWidget();
+    if (!window || window->objectName() != "FormMarkExport") return;
+    person.stop();
+    QObject::connect(static_cast<QDialog *>(window), &QDialog::finished, [&] { isDone = true; });
+    static_cast<QCheckBox *>(Find(*window, "Link-1_cbOnOff"))->setChecked(true);
+    Choose(*window, "Link-1_ckCrit", never);
+    Click(*window, "BtnOK");
+  });
+  person.start(2);
+  page->findChild<QAction *>("TBXItem34")->trigger();
+  ASSERT_TRUE(WaitUntil([&] { return isDone && !QApplication::activeModalWidget(); }, 20000));
+  QCoreApplication::processEvents();
+  EXPECT_EQ(Openings(), 2);
+  EXPECT_EQ(workspace.Recipients.ResultsView.MarkedCount(), people - 2);
 }
 
 TEST_F(ResultsPage, SimulatedHitsBecomeResults) {
