@@ -260,16 +260,16 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
     ShowWriter(pen_.Take(campaign.Folder));
     if (writer_) return hadPen && HasChanges() ? GiveWay(*writer_) : AskWhoWrites(*writer_);
   }
-  return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges() : Found::Nothing;
+  return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges(purpose) : Found::Nothing;
 }
 
-TCampaignWatch::Found TCampaignWatch::LookForChanges() {
+TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   TCampaign &campaign = w_.Campaign;
   const int sent = campaign.SentCount();
   TakeOverSending(w_);
   putOff_.reset();
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
-  const std::unique_ptr<TNewer> newer = Read();
+  const std::unique_ptr<TNewer> newer = Read(purpose);
   if (!newer) return Found::Undecided;
   const bool isMine = HasChanges() || newer->Campaign.Seen.Lack(campaign.Seen);
   const bool wasDirty = campaign.IsDirty(), isDisputed = isMine && !newer->HasSameText;
@@ -310,7 +310,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
 }
 
 /// None when the person stops it, or, after a word about why, when the files can't be read.
-std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
+std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read(Purpose purpose) {
   const TCampaign &campaign = w_.Campaign;
   const TCampaignDocument &stored = campaign.Stored();
   auto newer = std::make_unique<TNewer>(stored); // what the files don't say is as it was
@@ -334,7 +334,9 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
       newer->List.emplace(open.Recipients, theirs.Recipients);
       if (progress && !progress->Step(0, 0)) throw EAbort();
     };
-    w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, std::cref(read), true); // without a second list
+    const bool isOwn = purpose == Purpose::Results;
+    w_.Campaigns.RunLong(Loc(isOwn ? "qsReadingResults" : "qsReadingChanges"), campaign.Folder, std::cref(read),
+                         !isOwn); // without a second list
     return newer;
   } catch (const EAbort &) {
     putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then

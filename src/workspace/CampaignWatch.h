@@ -41,8 +41,8 @@ public:
     Undecided // the person hasn't, or the files can't be read: nothing may be written there, nor sent
   };
   /// Also asks again about what the person has put off, and says when the disk or share is missing. Who is about to
-  /// write needs the pen, whether anything was changed or not.
-  enum class Purpose { Read, Write };
+  /// write needs the pen, whether anything was changed or not. Who has just merged results here sees them in any case.
+  enum class Purpose { Read, Write, Results };
   Found Look(Purpose purpose = Purpose::Read);
   /// False, with a word about it, while the disk or share hangs: so would whoever reads or writes there.
   bool IsAnswering() const;
@@ -77,8 +77,8 @@ private:
   void ShowWriter(TPen::THeld writer);
   FolderState LookAtFolder();
   void SetAway(bool isAway);
-  Found LookForChanges();
-  std::unique_ptr<TNewer> Read();
+  Found LookForChanges(Purpose purpose = Purpose::Read);
+  std::unique_ptr<TNewer> Read(Purpose purpose = Purpose::Read);
   Found AskWhoWrites(const TPen::THolder &other);
   Found GiveWay(const TPen::THolder &other);
   Found Discard();

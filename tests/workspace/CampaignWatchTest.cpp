@@ -5,6 +5,7 @@
 #include "campaign/RecordFile.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
+#include "reports/ResultsMerge.h"
 #include "sending/SessionHistory.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
@@ -90,6 +91,18 @@ TEST_F(CampaignWatch, WhoHasChangedNothingGetsItWithoutAQuestion) {
   EXPECT_EQ(Values(other, "Town"), "Lyon||");
   EXPECT_EQ(seen.MarkedRows(), std::vector{other.Campaign.Recipients.Get(0)});
   EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+TEST_F(CampaignWatch, ReadingWhatOthersWroteCanBeStoppedButNotTheResultsThatWereFetchedHere) {
+  ForcePath(Folder("Shared") + CampaignFolder::Tracking);
+  WriteFile(Folder("Shared") + ResultsFile::Delivered, std::string(500'000, ' ')); // whose merge takes long
+  Type(*workspace, 0, "Name", "Anne");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ask.StopAtStep(1);
+  EXPECT_EQ(other.Watch.Look(), Found::Undecided);
+  EXPECT_EQ(Values(other, "Name"), "Ann|Bob|Cy");
+  EXPECT_EQ(other.Watch.Look(TCampaignWatch::Purpose::Results), Found::Taken);
+  EXPECT_EQ(Values(other, "Name"), "Anne|Bob|Cy");
 }
 
 TEST_F(CampaignWatch, AnOlderTextThatComesBackIsAskedAboutUntilSomebodyDecides) {

@@ -43,8 +43,10 @@ TDownloadTrackingResult RunDownload(TWorkspace &workspace) {
   return result;
 }
 
-/// The files of the campaign know more than the program does. False when they couldn't be read.
-bool ReadMergedResults(TWorkspace &workspace) { return workspace.Watch.Look() != TCampaignWatch::Found::Undecided; }
+/// The files of the campaign may know more than the program does. False when they couldn't be read.
+bool ReadMergedResults(TWorkspace &workspace) {
+  return workspace.Watch.Look(TCampaignWatch::Purpose::Results) != TCampaignWatch::Found::Undecided;
+}
 
 } // namespace
 
@@ -53,9 +55,7 @@ static void Download(TWorkspace &workspace, bool tellsSuccess) {
   {
     const TFlagged importing(workspace.Flags, AppFlag::Importing); // nobody else watches or writes the files
     result = RunDownload(workspace);
-    const bool mayHaveMerged =
-        result.Counters.Hits > 0 || result.Code == DownloadCode::Failed || result.Code == DownloadCode::Stopped;
-    if (mayHaveMerged && !ReadMergedResults(workspace)) return;
+    if (!ReadMergedResults(workspace)) return;
   }
   TDownloadReport report = ReportOf(result);
   if (result.Code == DownloadCode::NothingNew &&
