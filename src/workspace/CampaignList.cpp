@@ -39,6 +39,8 @@ std::optional<TIni> SettingsOf(const std::string &campaign) {
   return FileExists(path) ? std::optional(TIni::FromFile(path)) : std::nullopt;
 }
 
+bool IsTracked(const TIni &settings) { return settings.ReadBool("Tracking", "Active", true); }
+
 /// The settings count the messages of whoever saved them last; colleagues may have sent a part.
 int CountReached(const std::string &folder) {
   int count = 0;
@@ -90,6 +92,11 @@ TCampaignSummary SummaryOf(const std::string &campaign) {
       FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
   if (first > TDateTime::Now()) summary.Planned = first, summary.SendCount = 0; // the platform may have all its people
   else if (summary.SendCount) summary.FirstSend = first;                        // else a plan came to nothing
-  summary.Tracked = ini->ReadBool("Tracking", "Active", true);
+  summary.Tracked = IsTracked(*ini);
   return summary;
+}
+
+bool IsTracked(const std::string &campaign) {
+  const std::optional<TIni> ini = SettingsOf(campaign);
+  return ini && IsTracked(*ini);
 }

@@ -25,5 +25,7 @@ struct TCampaignSummary {
   TDateTime FirstSend, Planned; // the one or the other
   bool Tracked = false;
 };
-/// Of a folder or an archive.
+/// Of a folder or an archive. Belongs on a worker: who was reached is counted.
 TCampaignSummary SummaryOf(const std::string &campaign);
+/// The same as the summary tells, at once.
+bool IsTracked(const std::string &campaign);

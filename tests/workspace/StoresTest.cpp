@@ -58,6 +58,8 @@ TEST(CampaignList, NamesDatesAndSummaries) {
   EXPECT_EQ(summary.FirstSend, TDateTime(2008, 3, 5, 11, 30));
   EXPECT_TRUE(summary.Tracked);
   EXPECT_FALSE(SummaryOf(disk / "zéro/").Tracked);
+  EXPECT_TRUE(IsTracked(disk / "été/"));
+  EXPECT_FALSE(IsTracked(disk / "zéro/"));
   const std::string record = RecordPlacesOf(disk / "été/", RecordIdOf(disk / "été/")).Shared;
   ForcePath(record);
   std::string keys;

@@ -18,7 +18,7 @@
 #include <QVBoxLayout>
 
 TSelectCampaignCRM::TSelectCampaignCRM(TWorkspace &workspace)
-    : TTradForm("SelectCampaignCRM"), frame_(new TSelCmpFrame(workspace.Folders.ApplicationData())) {
+    : TTradForm("SelectCampaignCRM"), frame_(new TSelCmpFrame(workspace.Jobs, workspace.Folders.ApplicationData())) {
   const auto message = Named<QLabel>("LabelMessage");
   message->setWordWrap(true);
   const auto [buttons, ok] = MakeOkCancel(*this, [this] { done(Modal::Ok); });

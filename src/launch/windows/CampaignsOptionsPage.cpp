@@ -22,7 +22,7 @@ void TCampaignsOptionsPage::Add(const char *name, bool TOptions::*all, const cha
                                 QVBoxLayout &column) {
   const std::string &data = workspace_.Folders.ApplicationData();
   const auto box = new QCheckBox;
-  const auto campaigns = new TSelCmpFrame(data);
+  const auto campaigns = new TSelCmpFrame(workspace_.Jobs, data);
   box->setObjectName(name);
   campaigns->Execute({.CampaignsFolder = workspace_.Folders.Campaigns,
                       .OpenCampaign = workspace_.Campaign.Folder,

@@ -41,7 +41,7 @@ TTexts TextsFor(Purpose purpose) {
 
 TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
     : TTradForm("OpenCampaignForm"), workspace_(workspace), purpose_(purpose),
-      frame_(new TSelCmpFrame(workspace.Folders.ApplicationData())) {
+      frame_(new TSelCmpFrame(workspace.Jobs, workspace.Folders.ApplicationData())) {
   const bool destroys = purpose == Purpose::Destroy;
   const bool staysOpen = destroys || purpose == Purpose::Archive;
   const TTexts texts = TextsFor(purpose);

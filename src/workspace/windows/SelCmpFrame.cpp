@@ -58,9 +58,9 @@ QString NumberOrNone(std::optional<int> number) {
 
 } // namespace
 
-TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
-    : applicationData_(applicationData), filter_(new QComboBox), list_(new QTreeWidget), empty_(new QLabel),
-      status_(new QWidget), texts_(new TFormTexts(this, "SelCmpFrame")) {
+TSelCmpFrame::TSelCmpFrame(TJobs &jobs, const std::string &applicationData)
+    : jobs_(jobs), applicationData_(applicationData), filter_(new QComboBox), list_(new QTreeWidget),
+      empty_(new QLabel), status_(new QWidget), texts_(new TFormTexts(this, "SelCmpFrame")) {
   list_->setObjectName("CampaignList");
   list_->setRootIsDecorated(false);
   list_->setUniformRowHeights(true);
@@ -100,7 +100,7 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
 
   selected_.setSingleShot(true);
   selected_.setInterval(SummaryDelay);
-  connect(&selected_, &QTimer::timeout, this, &TSelCmpFrame::ShowSummary);
+  connect(&selected_, &QTimer::timeout, this, &TSelCmpFrame::ReadSummary);
   connect(list_, &QTreeWidget::currentItemChanged, this, [this] {
     selected_.start();
     emit Selected();
@@ -162,7 +162,7 @@ void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
   hasArchives_ = false;
   for (const TCampaignEntry &campaign :
        GetCampaigns(infos.CampaignsFolder, infos.IncludeOpen ? "" : infos.OpenCampaign))
-    if (!infos.OnlyTracked || SummaryOf(infos.CampaignsFolder + campaign.Name + "/").Tracked) AddRow(campaign, false);
+    if (!infos.OnlyTracked || IsTracked(infos.CampaignsFolder + campaign.Name + "/")) AddRow(campaign, false);
   list_->setSortingEnabled(true);
   const bool offersArchives = !infos.ArchivesFolder.empty() && isThereArchives(infos.ArchivesFolder);
   filter_->setVisible(offersArchives);
@@ -199,7 +199,7 @@ void TSelCmpFrame::cbFilterTypeChange() {
                                                    isArchives ? infos_.ArchivesFolder : infos_.CampaignsFolder)));
   empty_->setVisible(IsEmpty());
   status_->setVisible(infos_.StatusLine && !IsEmpty());
-  ShowSummary();
+  ReadSummary();
   emit Selected();
 }
 
@@ -235,15 +235,21 @@ void TSelCmpFrame::SetMarked(const std::string &name, bool ticked) {
     item->setCheckState(NameColumn, ticked ? Qt::Checked : Qt::Unchecked);
 }
 
-void TSelCmpFrame::ShowSummary() {
+void TSelCmpFrame::ReadSummary() {
   const auto campaign = GetSelection();
   if (campaign.empty() || !infos_.StatusLine) return;
-  TCampaignSummary summary;
-  try {
-    summary = SummaryOf(campaign);
-  } catch (const ETovarelle &) {
-    // Settings that can't be read tell nothing.
-  }
+  const auto read = [campaign](TJob &, TCampaignSummary &summary) {
+    try {
+      summary = SummaryOf(campaign);
+    } catch (const ETovarelle &) {
+      // Settings that can't be read tell nothing.
+    }
+  };
+  const auto show = [this](const TCampaignSummary &summary) { ShowSummary(summary); };
+  reading_ = jobs_.Start<TCampaignSummary>(read, {.OnEnd = show});
+}
+
+void TSelCmpFrame::ShowSummary(const TCampaignSummary &summary) {
   destCount_->setText(NumberOrNone(summary.DestCount));
   sendCount_->setText(NumberOrNone(summary.SendCount));
   firstSend_->setText(QString::fromStdString(summary.Planned

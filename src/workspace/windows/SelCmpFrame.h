@@ -2,6 +2,7 @@
 // embed it.
 // The order that people sort it in is kept in "Options.Ini".
 #pragma once
+#include "jobs/Jobs.h"
 #include "ui/FormTexts.h"
 #include <QTimer>
 #include <QWidget>
@@ -27,7 +28,7 @@ struct TSelCmpExecInfos {
 class TSelCmpFrame : public QWidget {
   Q_OBJECT
 public:
-  explicit TSelCmpFrame(const std::string &applicationData);
+  TSelCmpFrame(TJobs &jobs, const std::string &applicationData);
   ~TSelCmpFrame() override;
 
   /// Fills the list; called again it keeps the place of what was chosen, which may be gone.
@@ -51,8 +52,10 @@ private:
   void AddArchives();
   void cbFilterTypeChange();
   QTreeWidgetItem *ShownRow(int from) const;
-  void ShowSummary();
+  void ReadSummary();
+  void ShowSummary(const struct TCampaignSummary &summary);
   void SaveOptions() const;
+  TJobs &jobs_;
   std::string applicationData_;
   TSelCmpExecInfos infos_;
   QComboBox *filter_;
@@ -62,5 +65,6 @@ private:
   QLabel *destCount_, *sendCount_, *firstSend_, *size_, *tracking_;
   bool hasArchives_ = false; // in the list
   QTimer selected_;
+  TJobHandle reading_;
   TFormTexts *texts_;
 };
