@@ -60,6 +60,7 @@ const TCase Cases[] = {
      Means::NotNow, ""},
     {Recipient, "450 4.1.1 <jean@example.com>: Recipient address rejected: unverified address", Means::NotNow, ""},
     {Recipient, "452 4.2.2 The recipient's inbox is out of storage space: over quota", Means::NotNow, ""},
+    {Recipient, "554 5.7.0 Sie haben Ihr Versandkontingent aufgebraucht", Means::Quota, ""},
     {Recipient, "552 5.2.2 Mailbox full", Means::Mailbox, ""},
     {Recipient, "550 5.1.1 <jean@example.com>: Recipient address rejected: User unknown in relay recipient table",
      Means::Mailbox, ""},
