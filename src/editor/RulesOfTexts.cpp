@@ -19,13 +19,14 @@ struct TContentRules {
 
 using TTexts = std::vector<const TReference *>;
 
-/// A text without rules has no readers yet: it may get those that the same one has there.
+/// A text without rules has no readers yet: it may get those that the same one has there. Those of all campaigns have their
+/// words in common under one name only.
 bool IsSame(const TReference &here, const TReference &there) {
   const auto hasSameReaders = [](const TContenu &one, const TContenu &other) {
     return one.Rules.empty() || one.Rules == other.Rules;
   };
-  const bool hasSameWords = (!here.Own && !there.Own) || HasSameWords(here, there);
-  return hasSameWords && std::ranges::equal(here.Contents, there.Contents, hasSameReaders);
+  const bool isShared = !here.Own && !there.Own && EqualNoCase(here.Name, there.Name);
+  return (isShared || HasSameWords(here, there)) && std::ranges::equal(here.Contents, there.Contents, hasSameReaders);
 }
 
 /// Those that are others than what the campaign shows under their names, and those that name one of them. The saved message
@@ -45,13 +46,14 @@ TTexts TextsApart(const TTexts &brought, const TReferences &theirs, const TCampa
   return apart;
 }
 
-/// The first name that is free, or that the same text got when it came before.
+/// The first name that is free, or that the same text got when it came before. One that shows others may mean others here.
 std::string NameHere(const TReference &text, const TTexts &brought, const TReferences &ours) {
   for (int number = 2;; ++number) {
     const std::string name = text.Name + "_" + std::to_string(number);
     const TReference *known = ours.GetReferenceWithName(name);
     const bool isBrought = std::ranges::any_of(brought, [&](auto *one) { return EqualNoCase(one->Name, name); });
-    if (!isBrought && (!known || IsSame(*known, text))) return name;
+    const auto isAlone = [&] { return ReferencesIn({"{" + known->ID() + "}"}, ours).size() == 1; };
+    if (!isBrought && (!known || (IsSame(*known, text) && isAlone()))) return name;
   }
 }
 

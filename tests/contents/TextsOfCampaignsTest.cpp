@@ -266,6 +266,34 @@ TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
   EXPECT_THAT(grete.ForAll(), HasSubstr("=Old"));
 }
 
+TEST(TextsOfCampaigns, ThatComeAlongTakeThePlaceOfNone) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "First");
+  grete.Add("Salem", "Near {ref_Portland}");
+  grete.Save("<p>{ref_Salem}</p>");
+  const TReferences copied = grete.workspace->Campaign.References;
+  grete.New("Second");
+  for (const auto &[value, text] : {std::pair("Portland", "Second"), {"Salem", "Near {ref_Portland}"}})
+    EXPECT_EQ(grete.Contents().AddForSome({{true, "City", SeekKind::Equal, value}, text, ""}),
+              value + std::string("_2"));
+  TRegle readers = grete.Contents().Content("Portland", "Portland")->Rules.at(0);
+  readers.Value = "Bend";
+  grete.Contents().SetRule("Portland", "Portland", 0, readers);
+  grete.Save("<p>{ref_Portland}{ref_Portland_2}{ref_Salem_2}</p>");
+
+  const TReferences before = grete.workspace->Campaign.References;
+  grete.workspace->Copied = {grete.Folder("Spring"), copied};
+  QMimeData data;
+  data.setText("{ref_Salem}");
+  EXPECT_EQ(DataToPaste(data, *grete.workspace)->text(), "{ref_Salem_3}");
+  EXPECT_EQ(grete.Contents().Content("Salem_3", "Salem")->Text, "Near {ref_Portland_3}");
+  EXPECT_EQ(grete.Contents().Content("Portland_3", "Portland")->Text, "First");
+  for (const TReference &text : before.Items)
+    EXPECT_EQ(*grete.Contents().References().GetReferenceWithName(text.Name), text) << text.Name;
+  data.setText("{ref_Portland}");
+  EXPECT_EQ(DataToPaste(data, *grete.workspace)->text(), "{ref_Portland_3}") << "it came before";
+}
+
 /// Another customer's campaign is a copy with other words.
 TEST(TextsOfCampaigns, OfATemplateAreThoseOfItsLetter) {
   TPersonWithTexts grete;
