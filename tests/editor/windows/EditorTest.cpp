@@ -208,6 +208,39 @@ TEST_F(TEditorTest, WhatIsChosenBeforeTheFirstLetterHolds) {
   }
 }
 
+TEST_F(TEditorTest, WhateverComesBeforeTheFirstLetterStays) {
+  editor.AddScript(":/surface/firstletter.js");
+  const struct {
+    const char *source;
+    std::function<void()> begin;
+    const char *expected;
+  } cases[] = {{"", [&] { Press(Qt::Key_Return); }, "\n|one"},
+               {"", [&] { Press(Qt::Key_Return, Qt::ShiftModifier); }, "\n|one"},
+               {"", [&] { Press(Qt::Key_Tab); }, "\t|one"},
+               {"<p><br></p><p><br></p>",
+                [&] { Eval("getSelection().setPosition(document.querySelectorAll('p')[1], 0)"); }, "\n|one"},
+               {"",
+                [&] {
+                  QInputMethodEvent composing("^", {}), done;
+                  done.setCommitString("ê");
+                  QApplication::sendEvent(editor.focusProxy(), &composing);
+                  QApplication::sendEvent(editor.focusProxy(), &done);
+                  ASSERT_TRUE(WaitUntil([&] { return Eval("document.body.textContent").toString() == "ê"; }, 5000));
+                },
+                "ê|one"}};
+  for (const auto &[source, begin, expected] : cases) {
+    Show(source);
+    begin();
+    Type("one");
+    GoTo("one");
+    EXPECT_EQ(Eval("document.body.innerText.replace(/\\n+/g, '\\n').replace('one', '|one').trimEnd()").toString(),
+              expected)
+        << Edited();
+    EXPECT_THAT(Eval("getComputedStyle(getSelection().anchorNode.parentElement).font").toString().toStdString(),
+                testing::HasSubstr("15px Arial"));
+  }
+}
+
 TEST_F(TEditorTest, WhoDeletesAllThatHeSeesLeavesNothing) {
   const std::string hidden = "<div style=\"display:none\">Preview</div>",
                     pixel = "<img src=\"x.gif\" width=1 height=1>";
@@ -473,6 +506,17 @@ TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
   EXPECT_THAT(edited, testing::HasSubstr("<td>3</td></tr>{ref_Salem}<tr><td>oil"));
   Type("s");
   EXPECT_THAT(Edited(), testing::HasSubstr("<td>3s</td></tr>{ref_Salem}<tr><td>oil"));
+}
+
+/// The keys choose a line up to the start of what follows.
+TEST_F(TEditorTest, ATextForSomeEndsWithItsPicture) {
+  editor.SourceOptions.IndentSource = false;
+  Show("<table><tr><td><p>tea</p><p>green</p><p><img src=\"a.png\"></p></td></tr><tr><td>oil</td></tr></table>");
+  Eval("getSelection().setBaseAndExtent(document.querySelectorAll('p')[1].firstChild, 0, "
+       "document.querySelectorAll('td')[1].firstChild, 0)");
+  EXPECT_EQ(ChosenHtml(), "<p>green</p><p><img src=\"a.png\"></p>");
+  editor.SetSelText("{ref_Salem}");
+  EXPECT_THAT(Edited(), testing::ContainsRegex("<p>tea</p><p>\\{ref_Salem\\}</p></td></tr><tr><td>oil"));
 }
 
 TEST_F(TEditorTest, ATextForSomeLeavesNoPointsOfAnOfficeProgramEmpty) {
@@ -1513,6 +1557,25 @@ TEST_F(TEditorTest, WhoPastesATableGoesOnThere) {
     EXPECT_LT(html.find("on</"), html.find("next section")) << html;
     EXPECT_GT(html.find("on</"), html.find("cell")) << html;
   }
+}
+
+TEST_F(TEditorTest, BehindARowForSomeThatComesLastOneGoesOnBelow) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string row = "<table><tr><td>tea</td></tr>{ref_Salem}</table>";
+  for (const auto &[behind, expected] :
+       {std::pair("", "</table><div[^>]*>below</div>$"), {"<p>end</p>", "</table><p>belowend"}}) {
+    Show("<p>begin</p><p><br></p>" + std::string(behind));
+    GoTo("begin", Behind);
+    Press(Qt::Key_Down);
+    editor.InsertFragment("<table><tr><td>tea</td></tr><tr class=\"field-4a7\"><td>{ref_Salem}</td></tr></table>", "",
+                          true);
+    Type("below");
+    EXPECT_THAT(Edited(), testing::ContainsRegex(expected));
+  }
+  Show("<body><p>begin</p>" + row + "\n</body>");
+  Press(Qt::Key_End, Qt::ControlModifier);
+  Type("below");
+  EXPECT_THAT(Edited(), testing::ContainsRegex("</table><div[^>]*>below</div>"));
 }
 
 /// The text in the column beside it would press it together.

@@ -6,16 +6,22 @@
   const family = 'Arial, Helvetica, sans-serif', px = 15;
   const editor = globalThis.editor ||= {};
   editor.firstLetter = () => isBare() ? {font: 'Arial', family, px} : null;
-  // Whatever comes first: a letter, or what is pasted.
+  // Whatever comes first: a letter, a new line, or what is pasted. Blank lines that stand there already stay.
   editor.beginText = () => {
     if (!isBare()) return;
-    const line = document.createElement('div');
-    line.style.cssText = `font-family: ${family}; font-size: ${px}px`;
-    line.append(document.createElement('br'));
-    document.body.replaceChildren(line);
-    document.getSelection().setPosition(line, 0);
+    const {body} = document, {focusNode, focusOffset} = document.getSelection(), isEmpty = !body.firstElementChild;
+    const text = document.createElement('div');
+    text.style.cssText = `font-family: ${family}; font-size: ${px}px`;
+    text.append(...isEmpty ? [document.createElement('br')] : body.childNodes);
+    body.replaceChildren(text);
+    document.getSelection().setPosition(isEmpty || focusNode === body ? text : focusNode, isEmpty ? 0 : focusOffset);
   };
   document.addEventListener('beforeinput', event => {
-    if (event.inputType === 'insertText' && !event.isComposing) editor.beginText();
+    if (/^insert(Text|Paragraph|LineBreak)$/.test(event.inputType) && !event.isComposing) editor.beginText();
+  }, true);
+  // These come without that event, or too late to change the page.
+  document.addEventListener('compositionstart', editor.beginText, true);
+  document.addEventListener('keydown', event => {
+    if (event.key === 'Tab' && !event.shiftKey && !event.ctrlKey && !event.altKey) editor.beginText();
   }, true);
 })();

@@ -32,11 +32,21 @@
   };
 
   let way = null; // of the last key that moves the caret
-  document.addEventListener('keydown', ({key, shiftKey}) => {
-    if (/^(Arrow|Home|End|Page)/.test(key)) way = shiftKey ? null : {forward: /Down|Right|End/.test(key)};
+  // Nobody types in a row for some. Where that comes last one goes on below its table.
+  editor.leaveField = () => {
+    const table = editor.around('tr.field-4a7')?.closest('table');
+    if (!table) return;
+    way = null;
+    selection().setPosition(table.parentNode, [...table.parentNode.childNodes].indexOf(table) + 1);
+  };
+  document.addEventListener('keydown', ({key, shiftKey, ctrlKey}) => {
+    if (/^(Arrow|Home|End|Page)/.test(key)) way = shiftKey ? null : {forward: /Down|Right|End/.test(key), isEnd: key === 'End' && ctrlKey};
   }, true);
   document.addEventListener('mousedown', () => way = null, true);
-  const follow = () => way && editor.goInside(way.forward);
+  const follow = () => {
+    if (way?.isEnd) editor.leaveField();
+    if (way) editor.goInside(way.forward);
+  };
   document.addEventListener('selectionchange', follow);
   document.addEventListener('beforeinput', follow, true); // which may come first
 })(globalThis.editor ||= {});

@@ -200,6 +200,8 @@
       if (n.nodeType === 3 ? range.intersectsNode(n) && n.data.slice(0, chosen).trim() : /^(img|hr|input)$/.test(n.localName) && s.containsNode(n))
         last = n;
     }
+    if (last && last.nodeType !== 3 && editor.blockOf(last.parentNode) !== editor.blockOf(endContainer))
+      return s.setBaseAndExtent(startContainer, startOffset, last.parentNode, [...last.parentNode.childNodes].indexOf(last) + 1);
     if (last?.nodeType !== 3 || last === endContainer) return;
     const end = last.data.trimEnd().length;
     if (last !== startContainer || end > startOffset) s.setBaseAndExtent(startContainer, startOffset, last, end);
@@ -279,7 +281,8 @@
   });
   function beginBelow() {
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
-    if (isCollapsed && holder?.nodeType === 1 && focusOffset === holder.childNodes.length && tableAtEnd(holder)) beginLine(holder, null);
+    const table = isCollapsed && holder?.nodeType === 1 && tableAtEnd(holder);
+    if (table && [...holder.childNodes].slice(0, focusOffset).some(node => node.contains(table))) beginLine(holder, null);
   }
   // By keyboard nobody would leave a table that ends the message.
   editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(document.body, null);
@@ -739,6 +742,7 @@
         // The engine gives the first and the last line the colour of the page, which lies behind a letter of another one.
         if (!hasPaper) for (const e of document.querySelectorAll(inline)) before.has(e) || !e.style.length || withoutSection(e, paper);
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
+        editor.leaveField();
       });
     },
     InsertHorizontalLine: () => editor.step(() => {
