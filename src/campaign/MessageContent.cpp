@@ -379,8 +379,9 @@ void TMessageContent::SetBoth(std::string_view html, std::string_view text) {
 
 bool TMessageContent::IsTextOlder() const {
   if (!hasHtml_ || TrimView(text_).empty() || textOf_.empty()) return false;
-  const std::string now = EditorHtml2Text(source_, true);
-  return StringToMD5(now) != textOf_ && TrimView(now) != TrimView(text_);
+  return std::ranges::none_of(TextsOfHtml(source_), [&](const std::string &now) {
+    return StringToMD5(now) == textOf_ || TrimView(now) == TrimView(text_);
+  });
 }
 
 void TMessageContent::SetProjectCharset(std::string_view name) {

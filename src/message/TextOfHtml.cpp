@@ -25,6 +25,19 @@ bool IsHeading(std::string_view name) { return name.size() == 2 && name[0] == 'h
 
 bool IsCell(std::string_view name) { return name == "td" || name == "th"; }
 
+bool IsList(std::string_view name) { return name == "ul" || name == "ol"; }
+
+std::string_view ValueOf(std::string_view attribute, std::string_view tag) {
+  for (const THtmlAttribute &a : HtmlAttributes(tag))
+    if (a.Name == attribute) return tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom);
+  return "";
+}
+
+/// A stranger's page may name any.
+int64_t NumberOf(std::string_view attribute, std::string_view tag, int64_t otherwise) {
+  return static_cast<int32_t>(converttoint(ValueOf(attribute, tag), otherwise));
+}
+
 /// Line ends behind an element, -1 for a blank.
 int Ending(std::string_view name) {
   if (IsOneOf(name, {"br", "tr", "li", "dt", "dd", "caption"})) return 1;
@@ -37,7 +50,7 @@ int Ending(std::string_view name) {
 /// Elements that end where this one begins, and those beyond which that isn't looked for.
 bool Ends(std::string_view opened, std::string_view begins) {
   if (opened == "p" && begins != "br")
-    return Ending(begins) > 0 || begins == "table" || begins == "ul" || begins == "ol" || begins == "hr";
+    return Ending(begins) > 0 || begins == "table" || IsList(begins) || begins == "hr";
   if (opened == "li") return begins == "li";
   if (opened == "dt" || opened == "dd") return begins == "dt" || begins == "dd";
   if (IsCell(opened)) return IsCell(begins) || begins == "tr";
@@ -55,7 +68,7 @@ unsigned EndedBy(std::string_view begins) {
     if (Ends(name, begins)) ended |= EndableBit(name);
   return ended;
 }
-bool IsBarrier(std::string_view name) { return name == "table" || name == "ul" || name == "ol" || name == "body"; }
+bool IsBarrier(std::string_view name) { return name == "table" || IsList(name) || name == "body"; }
 
 /// Characters without a width.
 bool IsNothing(char32_t c) {
@@ -96,7 +109,8 @@ std::string WithoutFiller(std::string text) {
 
 class TTextWriter {
 public:
-  TTextWriter(std::string_view html, bool correctSeparator) : html_(html), correct_(correctSeparator) {}
+  TTextWriter(std::string_view html, bool correctSeparator, bool isFormer = false)
+      : html_(html), correct_(correctSeparator), isFormer_(isFormer) {}
 
   std::string Write() {
     for (const THtmlToken &token : HtmlTokens(html_)) {
@@ -152,11 +166,29 @@ private:
 
   /// Nested tables and blocks all end at once: more than one empty line says nothing.
   void NewLines(int count, bool joined = true) {
+    DropMark();
     while (!pre_ && out_.ends_with(' ')) out_.pop_back();
     int have = 0;
     for (size_t end = out_.size(); have < 2 && end >= 2 && out_.compare(end - 2, 2, "\r\n") == 0; end -= 2) ++have;
     if (out_.empty() && joined) return;
     for (int i = 0; i < count && (!joined || have < 2); ++i, ++have) out_ += "\r\n";
+  }
+
+  void BeginPoint(std::string_view tag) {
+    constexpr size_t deepest = 10;
+    DropMark(); // a list may begin with another
+    if (!out_.empty() && !out_.ends_with('\n')) NewLines(1);
+    mark_ = out_.size();
+    out_.append(2 * std::min(lists_.size() - !lists_.empty(), deepest), ' ');
+    int64_t *number = lists_.empty() || !lists_.back() ? nullptr : &*lists_.back();
+    if (number) *number = NumberOf("value", tag, *number);
+    out_ += number ? std::to_string((*number)++) + ". " : "- ";
+    endOfMark_ = out_.size();
+  }
+  /// Of a point that says nothing.
+  void DropMark() {
+    const size_t end = std::exchange(endOfMark_, std::string::npos);
+    if (end <= out_.size() && out_.find_first_not_of(' ', end) == std::string::npos) out_.resize(mark_);
   }
 
   /// Where the row's text ends without empty lines; none when that from there on has several lines, or a table of its own.
@@ -170,6 +202,18 @@ private:
   void BeginCell(const TOpen &row) {
     if (const auto end = row.cells ? EndOfLine(row, row.lastCell) : std::nullopt; end && *end < out_.size())
       out_.replace(*end, std::string::npos, *end > row.from ? " " : "");
+  }
+  /// Columns that hold texts follow each other: only a value or a few words stay beside the next cell.
+  void EndCell(const TOpen &row, const TOpen &cell) {
+    const bool isBeside = row.cells && cell.from && cell.from <= out_.size() && out_[cell.from - 1] == ' ';
+    if (isFormer_ || !isBeside || Reached()) return;
+    constexpr size_t few = 40;
+    const size_t end = out_.find("\r\n\r\n", cell.from); // of the first paragraph
+    const bool areTexts = end != std::string::npos && end > cell.from + few && cell.from > row.lastCell + few;
+    if (!areTexts && out_.find_first_not_of("\r\n ", end) == std::string::npos) return;
+    size_t from = cell.from;
+    while (from > row.from && out_[from - 1] == ' ') --from;
+    out_.replace(from, cell.from - from, from > row.from && out_[from - 1] != '\n' ? "\r\n\r\n" : "");
   }
   void EndRow(const TOpen &row) { endOfLine_ = row.cells > 1 ? EndOfLine(row, row.from).value_or(0) : 0; }
   void BeginRow() {
@@ -195,11 +239,13 @@ private:
     }
     // People who type get a text, then a "div" for each further line. The first block of a table's cell stays beside the
     // cell before it.
-    const bool isBlock = Ending(name) == 2 || name == "table" || name == "ul" || name == "ol";
+    const bool isBlock = Ending(name) == 2 || name == "table" || IsList(name);
     if (isBlock && !hidden_ && out_.size() > (open_.empty() ? 0 : open_.back().from) && !out_.ends_with('\n'))
       NewLines(1);
     if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
     if (name == "tr") BeginRow();
+    if (name == "li" && !hidden_ && !isFormer_) BeginPoint(tag);
+    if (IsList(name)) lists_.push_back(name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt);
     hidden_ += IsHidden(name);
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
@@ -216,13 +262,9 @@ private:
   std::string AddressOf(const std::string &name, std::string_view tag) const {
     const std::string_view attribute = name == "a" ? "href" : name == "form" ? "action" : "";
     if (attribute.empty()) return "";
-    for (const THtmlAttribute &a : HtmlAttributes(tag))
-      if (a.Name == attribute) {
-        std::string address = AddressInText(TrimView(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom)));
-        for (const char *blank : {"about:blank", "ABOUT:BLANK"}) address = Replace(address, blank, "");
-        return correct_ ? Replace(address, "&amp;", "&") : address;
-      }
-    return "";
+    std::string address = AddressInText(TrimView(ValueOf(attribute, tag)));
+    for (const char *blank : {"about:blank", "ABOUT:BLANK"}) address = Replace(address, blank, "");
+    return correct_ ? Replace(address, "&amp;", "&") : address;
   }
 
   void Close(const std::string &name) {
@@ -258,17 +300,21 @@ private:
     if (ending > 0) NewLines(ending);
     else if (ending < 0 && !out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
     if (last.name == "tr") EndRow(last);
-    if (last.name == "table") endOfTable_ = out_.size();
-    if (IsCell(last.name) && !open_.empty()) ++open_.back().cells, open_.back().lastCell = last.from;
+    if (last.name == "table" || (IsList(last.name) && !isFormer_)) endOfTable_ = out_.size();
+    if (IsList(last.name)) lists_.pop_back();
+    if (IsCell(last.name) && !open_.empty())
+      EndCell(open_.back(), last), ++open_.back().cells, open_.back().lastCell = last.from;
   }
 
   const std::string_view html_;
-  const bool correct_;
+  const bool correct_, isFormer_;
   std::string out_;
   std::vector<TOpen> open_;
   int hidden_ = 0, pre_ = 0;
-  size_t endOfLine_ = 0; // of the last row, if that is one line
-  size_t endOfTable_ = std::string::npos;
+  size_t endOfLine_ = 0;                  // of the last row, if that is one line
+  size_t endOfTable_ = std::string::npos; // or of a list
+  size_t mark_ = 0, endOfMark_ = std::string::npos;
+  std::vector<std::optional<int64_t>> lists_; // around, with the number of the next point
 };
 
 } // namespace
@@ -286,6 +332,10 @@ std::string AddressInText(std::string_view address) {
 
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
+}
+
+std::array<std::string, 2> TextsOfHtml(std::string_view html) {
+  return {EditorHtml2Text(html, true), TTextWriter(html, true, true).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }

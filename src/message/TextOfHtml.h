@@ -1,10 +1,14 @@
 // HTML as a text for people whose mail program shows no HTML: texts in their order, with the addresses of links behind them.
 #pragma once
+#include <array>
 #include <string>
 #include <string_view>
 
 /// Line ends are CR LF. With `correctSeparator` addresses are given with "&" for "&amp;".
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
+/// That text, and the one that earlier versions made: without marks of lists, and with more columns in one line. Campaigns keep
+/// such texts, and digests of them.
+std::array<std::string, 2> TextsOfHtml(std::string_view html);
 /// Mail programs take an address in a text to end at its first blank. Names of fields keep theirs.
 std::string AddressInText(std::string_view address);
 /// A digest of that text: it tells whether a text made earlier still says what the HTML does.

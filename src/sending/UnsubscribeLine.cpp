@@ -186,7 +186,9 @@ static std::string WithPlaceholder(std::string_view text) {
 
 std::string WordsWithoutLine(const TMessageSnapshot &message) {
   std::string html = WithPlaceholder(message.Html), text = WithPlaceholder(TrimRightChars(message.Text, "\r\n"));
-  if (TrimView(WithoutColumns(text)) == TrimView(WithoutColumns(EditorHtml2Text(html, true))))
+  const std::string words = WithoutColumns(text);
+  if (std::ranges::any_of(TextsOfHtml(html),
+                          [&](const std::string &own) { return TrimView(words) == TrimView(WithoutColumns(own)); }))
     text.clear(); // it says the same
   if (const size_t begin = html.find(LineBegin), end = html.find(LineEnd, begin); end != html.npos)
     html.erase(begin, end + LineEnd.size() - begin);

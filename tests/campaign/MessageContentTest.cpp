@@ -1,6 +1,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "engine/blocks/Md5.h"
 #include "message/TextOfHtml.h"
 #include "shared/Ciphers.h"
 #include "shared/StoredPaths.h"
@@ -209,6 +210,18 @@ TEST(MessageContent, ATextVersionThatNobodyHasWrittenFollowsTheHtml) {
   content.SetText("written");
   content.SetSource("<p>Other words</p>");
   EXPECT_EQ(content.GetText(), "written");
+}
+
+TEST(MessageContent, ATextIsNoOlderBecauseTheProgramIsNewer) {
+  const std::string html = "<p>Rake</p><ul><li>leaves</ul>";
+  TIni stored;
+  stored.WriteString("General", "TextOf", StringToMD5(TextsOfHtml(html)[1]));
+  TMessageContent content;
+  content.SetText("written");
+  content.Load(html, stored, 3);
+  EXPECT_FALSE(content.IsTextOlder());
+  content.SetSource(html + "<p>Cut roses</p>");
+  EXPECT_TRUE(content.IsTextOlder());
 }
 
 TEST(MessageContent, LinksOfTheContentAreFollowed) {

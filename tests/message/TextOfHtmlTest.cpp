@@ -18,12 +18,12 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<form action=\"https://e.org/\"><input value=x></form>", "( \"https://e.org/\" )"},
       {"<table><tr><td>a<td>b<tr><td>c</table>", "a b\r\nc\r\n"},
       {"<table><tr><td>&nbsp;</td><td>&nbsp;<p>a</p></td></tr></table>", "a\r\n\r\n"},
-      {"<ul><li>a<li>b</ul>", "a\r\nb\r\n"},
+      {"<ul><li>a<li>b</ul>", "- a\r\n- b\r\n"},
       {"a<br>b<br><br>c", "a\r\nb\r\n\r\nc"},
       {"<head><title>t</title><style>p{}</style></head><body>x<o:p>&nbsp;</o:p><script>y</script>", "x"},
       {"<div><div><table><tr><td><p>deep</p></td></tr></table></div></div><p>next", "deep\r\n\r\nnext\r\n\r\n"},
       {"<body>one<div>two</div><div>three</div>", "one\r\ntwo\r\n\r\nthree\r\n\r\n"},
-      {"<ul><li>a<ul><li>b</ul></ul>", "a\r\nb\r\n\r\n"},
+      {"<ul><li>a<ul><li>b</ul></ul>", "- a\r\n  - b\r\n\r\n"},
       {"<table><tr><td>a</td>\n<td>\n<p>b</table>", "a b\r\n\r\n"},
       {"<table><tr><td><p>Soap</p></td>\n<td><p><br></p></td><td><div><p>1</p></div></td></tr>\n"
        "<tr><td><p>Oil</p></td><td><p>2</p></td></tr></table>next",
@@ -32,7 +32,7 @@ TEST(TextOfHtml, FollowsTheHtml) {
        "one\r\n\r\ncolumn\r\n\r\nother\r\n\r\nx\r\n"},
       {"<table><tr><td><table><tr><td>Buy</td></tr></table></td><td>other</td></tr></table>", "Buy\r\nother\r\n"},
       {"<table>{a}{b}<tr><td>Soap</td></tr>\n{c}\n</table>", "{a}\r\n{b}\r\nSoap\r\n{c}\r\n"},
-      {"<ul><li>a</li>{b}{c}</ul>", "a\r\n{b}\r\n{c}\r\n"},
+      {"<ul><li>a</li>{b}{c}</ul>", "- a\r\n{b}\r\n{c}\r\n"},
       {"<pre>a\n  b</pre>", "a\r\n  b\r\n\r\n"},
       {"<header><b>Shop</b><nav><a "
        "href=\"#a\">Menu</a></nav></header><main>Hours<table><caption>Open</caption><tr><td>Day"
@@ -41,6 +41,28 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
   };
   for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+}
+
+TEST(TextOfHtml, ListsKeepTheirMarks) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"To do:<ol start=3><li>\n<p>rake<li value=7><a "
+       "href=\"https://e.org/\">https://e.org/</a><li>cut<ul><li>roses</ul></ol>",
+       "To do:\r\n3. rake\r\n\r\n7. https://e.org/\r\n8. cut\r\n  - roses\r\n\r\n"},
+      {"<ol><li></li><li>&nbsp;</li><li><ul><li>a</li></ul></li></ol>", "  - a\r\n\r\n"},
+      {"<table><tr><td>tea</td><td><ul><li>green</ul></td><td>3</td></tr></table>", "tea\r\n- green\r\n3\r\n"},
+      {"<li>for some</li>", "- for some\r\n"},
+  };
+  for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+}
+
+TEST(TextOfHtml, ColumnsFollowEachOther) {
+  const std::string cells = "<tr><td>{ref_left}</td><td><p>one</p><ul><li>two</ul></td><td>three</td></tr></table>";
+  EXPECT_EQ(EditorHtml2Text("<table>" + cells, true), "{ref_left}\r\n\r\none\r\n\r\n- two\r\nthree\r\n");
+  const std::string left = "We rake the leaves before the first frost.",
+                    right = "We cut the roses when the winter is over.";
+  const std::string columns = "<table><tr><td><p>" + left + "</p></td><td><p>" + right + "</p></td></tr></table>";
+  EXPECT_EQ(EditorHtml2Text(columns, true), left + "\r\n\r\n" + right + "\r\n\r\n");
+  EXPECT_EQ(TextsOfHtml(columns + "<ul><li>a</ul>")[1], left + " " + right + "\r\n\r\na\r\n") << "as campaigns keep it";
 }
 
 TEST(TextOfHtml, ContentsWithoutHtmlStayAsTheyWereTyped) {

@@ -15,6 +15,7 @@
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "message/MsgBuilder.h"
+#include "message/TextOfHtml.h"
 #include "online/AccountTexts.h"
 #include "online/HttpClient.h"
 #include "online/LocalServers.h"
@@ -1751,6 +1752,15 @@ TEST_F(SendSession, AnotherColumnMakesNoOtherMessage) {
   EXPECT_EQ(DigestOfMessage(*workspace), named);
   campaign().Content.SetSource("<p>Hello again {First_name}</p>");
   EXPECT_NE(DigestOfMessage(*workspace), named);
+}
+
+TEST_F(SendSession, ATextThatAnEarlierVersionMadeMakesNoOtherMessage) {
+  const std::string html = "<ul><li>Hello</ul>";
+  campaign().Content.SetSource(html);
+  campaign().Content.SetText(TextsOfHtml(html)[0]);
+  const std::string now = DigestOfMessage(*workspace);
+  campaign().Content.SetText(TextsOfHtml(html)[1]);
+  EXPECT_EQ(DigestOfMessage(*workspace), now);
 }
 
 TEST_F(SendSession, AsManyTrackedLinksAsAllowed) {
