@@ -2,6 +2,7 @@
 // that nobody chose. Who comes there by a key, or opens a message, goes on in the nearest text; a click below one means a
 // new line there.
 (editor => {
+  const FieldRow = 'tr.field-4a7'; // in which nobody types: where it comes last one goes on below its table
   const selection = () => document.getSelection();
   const says = node => node.nodeType === 3 ? !!node.data.trim() : node.nodeType === 1 && node.getClientRects().length > 0;
   const isDesign = node => node?.nodeType === 1 && (node.localName === 'table' || !!node.querySelector('table'));
@@ -26,27 +27,24 @@
     while (walk.nextNode()) if (walk.currentNode.data.trim() && editor.isSeen(walk.currentNode)) texts.push(walk.currentNode);
     const before = texts.findLast(text => here.comparePoint(text, 0) < 0), behind = texts.find(text => here.comparePoint(text, 0) > 0);
     const text = (forward ? behind || before : before || behind);
-    if (!text) return;
+    if (!text || text.parentElement.closest(FieldRow)) return;
     selection().setPosition(text, text === behind ? text.data.search(/\S/) : text.data.trimEnd().length);
     text.parentElement.scrollIntoView({block: 'nearest'});
   };
 
   let way = null; // of the last key that moves the caret
-  // Nobody types in a row for some. Where that comes last one goes on below its table.
+  // From a row for some that was pasted last.
   editor.leaveField = () => {
-    const table = editor.around('tr.field-4a7')?.closest('table');
+    const table = editor.around(FieldRow)?.closest('table');
     if (!table) return;
     way = null;
     selection().setPosition(table.parentNode, [...table.parentNode.childNodes].indexOf(table) + 1);
   };
-  document.addEventListener('keydown', ({key, shiftKey, ctrlKey}) => {
-    if (/^(Arrow|Home|End|Page)/.test(key)) way = shiftKey ? null : {forward: /Down|Right|End/.test(key), isEnd: key === 'End' && ctrlKey};
+  document.addEventListener('keydown', ({key, shiftKey}) => {
+    if (/^(Arrow|Home|End|Page)/.test(key)) way = shiftKey ? null : {forward: /Down|Right|End/.test(key)};
   }, true);
   document.addEventListener('mousedown', () => way = null, true);
-  const follow = () => {
-    if (way?.isEnd) editor.leaveField();
-    if (way) editor.goInside(way.forward);
-  };
+  const follow = () => way && editor.goInside(way.forward);
   document.addEventListener('selectionchange', follow);
   document.addEventListener('beforeinput', follow, true); // which may come first
 })(globalThis.editor ||= {});

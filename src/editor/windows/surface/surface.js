@@ -861,7 +861,8 @@
     const at = selection().focusNode, target = (at?.nodeType === 1 ? at : at?.parentElement) || document.body;
     const send = event => target.dispatchEvent(event);
     if (!send(new KeyboardEvent('keydown', {key: key || text, shiftKey, ctrlKey, bubbles: true, cancelable: true}))) return;
-    if (ways[key]) return selection().modify(shiftKey ? 'extend' : 'move', ...ways[key]);
+    const [way, unit] = ways[key] || [], isToEnd = ctrlKey && unit === 'lineboundary';
+    if (way) return selection().modify(shiftKey ? 'extend' : 'move', way, isToEnd ? 'documentboundary' : unit);
     const inputType = text ? 'insertText' : key === 'Enter' && shiftKey ? 'insertLineBreak' : keyInputs[key];
     if (inputType && send(new InputEvent('beforeinput', {inputType, data: text || null, bubbles: true, cancelable: true})))
       document.execCommand(inputCommands[inputType], false, text);
