@@ -69,12 +69,11 @@ void TPublishMenu::Publish(const std::string &nickName, bool all) {
     std::erase_if(wanted, [](const std::string &address) { return !FieldsOf(address).empty(); }); // one for each person
   }
   const TPublishedObjects result = PublishObjects(workspace_, *site, wanted);
-  if (result.Failed.empty()) return;
-  if (!all) {
-    const auto &[name, reason] = result.Failed.front();
-    return ask.Tell(LocFormat("qsObjectNotPublished", name, reason), Picture::Stopped);
-  }
   std::string names;
   for (const auto &[name, reason] : result.Failed) names += (names.empty() ? "" : ", ") + name;
-  emit StatusChanged(QString::fromStdString(LocFormat("qsObjectsNotPublished", names)));
+  const bool isListed = all && !names.empty(); // else what an earlier one has said goes
+  emit StatusChanged(isListed ? QString::fromStdString(LocFormat("qsObjectsNotPublished", names)) : "");
+  if (all || result.Failed.empty()) return;
+  const auto &[name, reason] = result.Failed.front();
+  ask.Tell(LocFormat("qsObjectNotPublished", name, reason), Picture::Stopped);
 }

@@ -166,6 +166,28 @@ TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
   EXPECT_TRUE(sites.Sites.empty());
 }
 
+TEST_F(PublishingWindows, WhatIsPublishedAfterAllIsNoLongerNamed) {
+  TUploadFtpSite &site = workspace.UploadSites.AddSite();
+  site.NickName = "Shop";
+  site.HostWebFolder = "http://shop.example/";
+  TMessagePage page(workspace);
+  ConnectPublishing(page, workspace);
+  page.show();
+  std::string status;
+  QObject::connect(&page, &TMainPage::StatusChanged, [&](const QString &told) { status = told.toStdString(); });
+  const auto menu = page.findChild<QMenu *>("tbxPublish");
+  page.findChild<QAction *>("miALLOBJECTSTOSITE")->setChecked(true);
+  const std::string there = "http://shop.example/" + workspace.Campaign.Preferences.CampaignId + "/a.gif";
+  for (const std::string &picture : {std::string("http://other.example/a.gif"), there}) {
+    workspace.Campaign.Content.SetSource("<img src='" + picture + "'>");
+    status = "before";
+    emit menu->aboutToShow();
+    menu->actions()[0]->trigger();
+    EXPECT_TRUE(WaitUntil([&] { return status != "before"; }));
+    EXPECT_EQ(status, picture == there ? "" : LocFormat("qsObjectsNotPublished", "a.gif"));
+  }
+}
+
 TEST_F(PublishingWindows, ASiteKeepsANameOfItsOwnAndItsWebCopies) {
   for (const char *name : {"Shop", "Club"}) {
     TUploadFtpSite &site = workspace.UploadSites.AddSite();
