@@ -141,9 +141,10 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
     if (entry.name == CampaignFile::Preferences) {
       TIni ini = TIni::FromFile(entry.file);
       TakeOutMailPassword(ini, what.OwnData);
-      // Who tests here, and where this person's lists lie, is nobody else's. It begins anew with the addresses that are usual
+      // Who tests here, and where this person's lists and pages lie, is nobody else's: the page may be another customer's, with
+      // a secret in its address, and the message names its pictures in full. It begins anew with the addresses that are usual
       // where it is opened.
-      for (const char *own : {"TestEmails", "LastImportFile"}) ini.EraseKey("Others", own);
+      for (const char *own : {"TestEmails", "LastImportFile", "SourceURL"}) ini.EraseKey("Others", own);
       // An agency's campaign may have had other customers.
       const std::string sender = TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email");
       const std::vector<std::string> customers = ParseTokens(ini.ReadString("Others", "SentFor"), " ");
@@ -151,9 +152,6 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
         ini.WriteString("Others", "SentFor", std::ranges::find(customers, own) == customers.end() ? "?" : own);
       if (ini.ReadBool("Routing", "UseRouting", false)) // nobody has looked whose login a copy still has
         ini.EraseKey("SMTP", "UserName");
-      // Its folder may name another customer, whose page was the model for this one.
-      if (const auto page = PathOfReference(ini.ReadString("Others", "SourceURL")))
-        ini.WriteString("Others", "SourceURL", FileUrl("/" + FileNameOf(*page)));
       settings = ini.Text();
       entry = {.name = entry.name, .content = settings};
       break;

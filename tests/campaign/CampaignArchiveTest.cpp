@@ -96,12 +96,14 @@ TEST_F(CampaignArchive, TakesNoCopyOfAPictureThatIsGone) {
 }
 
 TEST_F(CampaignArchive, TellsNobodyWhereItsPageAndListLayAndWhoTests) {
-  MakeCampaign(folder, "a");
-  WriteFile(folder + CampaignFile::Preferences,
-            "[Others]\r\nSourceURL=file:///home/me/Customers/Alpha/a%20b.html\r\n"
-            "TestEmails=boss@agency.example\r\nLastImportFile=/home/me/Customers/Alpha/people.csv\r\n");
-  ArchiveCampaign({.Folder = folder, .Archive = archive});
-  EXPECT_EQ(ReadFromArchive(archive, CampaignFile::Preferences), "[Others]\r\nSourceURL=file:///a%20b.html\r\n");
+  for (const std::string page : {"file:///home/me/Customers/Alpha/alpha.html", "https://alpha.example/?token=secret"}) {
+    MakeCampaign(folder, "a");
+    WriteFile(folder + CampaignFile::Preferences,
+              "[Others]\r\nVersion=3\r\nSourceURL=" + page +
+                  "\r\nTestEmails=boss@agency.example\r\nLastImportFile=/home/me/Customers/Alpha/people.csv\r\n");
+    ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true});
+    EXPECT_EQ(ReadFromArchive(archive, CampaignFile::Preferences), "[Others]\r\nVersion=3\r\n");
+  }
 }
 
 TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
