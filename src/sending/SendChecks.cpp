@@ -721,6 +721,7 @@ bool TSendChecks::MayPublishWebCopy() {
 }
 
 bool TSendChecks::SaveCampaign() {
+  if (!rooms_.FitCharset()) return false; // the page names its charset, and is compared below
   // The example gets a name of its own before the service knows it. Its message is the same in another place.
   const bool isExample = session_.Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
   deletedNode_ = WriteDeleted(session_.Campaign.History, std::exchange(deleted_, {})); // saving loses them for good

@@ -80,6 +80,8 @@ public:
 
 class TSendRooms : public TRowlistSource {
 public:
+  /// Offers another charset for what the campaign's lacks, as saving does. False when the person keeps it.
+  virtual bool FitCharset() = 0;
   /// Stores the campaign; the example is stored under a name of its own. False when the person gave up.
   virtual bool SaveCampaign() = 0;
   enum class Others {

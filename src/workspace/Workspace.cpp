@@ -57,6 +57,8 @@ struct TWorkspace::TRooms {
   public:
     explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
 
+    bool FitCharset() override { return w_.Campaigns.FitCharset(); }
+
     bool SaveCampaign() override {
       const bool isSaved = w_.Campaigns.SaveCampaign();
       if (isSaved) w_.Watch.SendBegins();

@@ -533,6 +533,16 @@ TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   EXPECT_THAT(left, testing::EndsWith("To: a3@x.example\nTo: a4@x.example\n"));
 }
 
+TEST_F(SendSession, AMessageThatNeedsAnotherCharsetLeavesInIt) {
+  MakeList(2);
+  campaign().Content.SetProjectCharset("iso-8859-1");
+  campaign().Content.SetSource("<meta charset=iso-8859-1>Hello łukasz");
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(campaign().Content.GetProjectCharset(), "UTF-8");
+  EXPECT_THAT(server.Reached(), SizeIs(2));
+}
+
 TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
   MakeList(5);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
