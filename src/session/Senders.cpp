@@ -102,12 +102,32 @@ std::string AddedAs(SenderPart part, const std::string &id) {
 std::string AddedAs(const std::string &attachment) {
   return "File " + FileNameOf(attachment) + " " + std::to_string(FileSize(attachment));
 }
+std::string AddedAs(const TSmtpSetup &login) { return "Login " + KeyOf(login.Server) + " " + KeyOf(login.UserName); }
 std::string SectionOf(std::string_view key) { return std::string(allSenders) + "\\" + std::string(key); }
 
 /// The same login: ports and patience are nobody's own.
 bool IsSameLogin(const TSmtpSetup &one, const TSmtpSetup &other) {
   return EqualNoCase(TrimView(one.Server), TrimView(other.Server)) && one.Authentification == other.Authentification &&
          one.UserName == other.UserName;
+}
+
+bool HasLogin(const TSmtpSetup &server) { return server.Authentification && !TrimView(server.UserName).empty(); }
+
+void AddPresent(TSenderSettings &settings) {
+  std::vector<std::string> present;
+  for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
+    if (settings[part] != TCampaignPreferences::NoId) present.push_back(AddedAs(part, settings[part]));
+  if (HasLogin(settings.Server)) present.push_back(AddedAs(settings.Server));
+  Join(settings.Added, present);
+}
+
+/// What a campaign would be sent with.
+TSenderSettings UsedBy(const TCampaignDocument &campaign) {
+  TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
+  used.UnsubscribePages = UnsubscribePagesIn(campaign.Content);
+  for (const std::string &file : campaign.Content.Attachments) used.Added.push_back(AddedAs(file));
+  AddPresent(used);
+  return used;
 }
 
 bool AreOfOneCompany(std::string_view one, std::string_view other) { return CompanyOf(one) == CompanyOf(other); }
@@ -199,17 +219,15 @@ std::optional<TSenderSettings> TSenders::Find(std::string_view address, const TS
   found.Blacklists = ParseTokens(settings.ReadString(section, "Blacklists"), "/");
   found.UnsubscribePages = ParseTokens(settings.ReadString(section, "USBPages"), " ");
   found.Added = ParseTokens(settings.ReadString(section, "Added"), "/");
+  AddPresent(found); // an older program noted no logins there
   return found;
 }
 
-void TSenders::Note(const TCampaignDocument &campaign) {
+void TSenders::Note(const TCampaignDocument &campaign) { Note(campaign, UsedBy(campaign)); }
+
+void TSenders::Note(const TCampaignDocument &campaign, TSenderSettings used) {
   const std::string address = Trim(campaign.Content.HeaderInfos.FromMail), section = SectionOf(KeyOf(address));
   if (!IsEmail(address)) return;
-  TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
-  used.UnsubscribePages = UnsubscribePagesIn(campaign.Content);
-  for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
-    if (used[part] != TCampaignPreferences::NoId) used.Added.push_back(AddedAs(part, used[part]));
-  for (const std::string &file : campaign.Content.Attachments) used.Added.push_back(AddedAs(file));
   const auto known = Find(address);
   if (campaign.Preferences.IsSenderGiven || campaign.Preferences.IsSenderAgreed) // in that campaign alone
     for (auto i = static_cast<size_t>(SenderPart::AnswersName); i <= static_cast<size_t>(SenderPart::Tests); ++i)
@@ -270,6 +288,30 @@ void TSenders::NoteFirst(const TCampaignDocument &campaign) {
   if (!Find(campaign.Content.HeaderInfos.FromMail)) Note(campaign);
 }
 
+void TSenders::NoteUnsent(const TCampaignDocument &campaign) {
+  const std::string &sender = campaign.Content.HeaderInfos.FromMail;
+  TSenderSettings used = UsedBy(campaign);
+  for (const auto list : {&TSenderSettings::Added, &TSenderSettings::UnsubscribePages})
+    std::erase_if(used.*list, [&](const std::string &item) {
+      const auto has = [&](const TSenderSettings &his, const std::string &) { return Has(his.*list, item); };
+      return !OwnerWhere(sender, has).empty();
+    });
+  if (auto known = Find(sender)) { // what he usually has stays as it was sent
+    const size_t before = known->Added.size() + known->UnsubscribePages.size();
+    Join(known->Added, used.Added);
+    Join(known->UnsubscribePages, used.UnsubscribePages);
+    if (known->Added.size() + known->UnsubscribePages.size() == before) return;
+    session_.Settings.Write(SectionOf(KeyOf(sender)), "Added", TextOf(known->Added, '/'));
+    session_.Settings.Write(SectionOf(KeyOf(sender)), "USBPages", TextOf(known->UnsubscribePages, ' '));
+    return;
+  }
+  for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
+    if (!Has(used.Added, AddedAs(part, used[part]))) used[part] = TCampaignPreferences::NoId;
+  if (!OwnerOf(used.Server, sender).empty()) used.Server = {};
+  std::erase_if(used.Blacklists, [&](const std::string &list) { return !OwnerOfBlacklist(list, sender).empty(); });
+  Note(campaign, std::move(used));
+}
+
 template <class TUses> std::string TSenders::OwnerWhere(const std::string &sender, TUses uses) const {
   if (const auto own = Find(sender); own && uses(*own, Trim(sender))) return "";
   for (const std::string &key : session_.Settings.Names(allSenders)) {
@@ -290,10 +332,9 @@ std::string TSenders::OwnerOf(SenderPart part, const std::string &value, const s
 }
 
 std::string TSenders::OwnerOf(const TSmtpSetup &server, const std::string &sender) const {
-  const std::string_view login = TrimView(server.UserName);
-  if (!server.Authentification || login.empty() || EqualNoCase(login, TrimView(sender))) return "";
-  return OwnerWhere(sender, [&](const TSenderSettings &settings, const std::string &) {
-    return IsSameLogin(settings.Server, server);
+  if (!HasLogin(server) || EqualNoCase(TrimView(server.UserName), TrimView(sender))) return "";
+  return OwnerWhere(sender, [login = AddedAs(server)](const TSenderSettings &settings, const std::string &) {
+    return Has(settings.Added, login);
   });
 }
 
@@ -325,8 +366,7 @@ TSenders::TIsOfAnother TSenders::IsOfAnother(const std::string &sender) const { 
 std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
   return CompanyWhere(sender, [&](const TSenderSettings &settings) {
     return std::ranges::any_of(session_.WebCopies.Items(), [&](const TWebCopyInfos &copy) {
-      const bool isHis =
-          copy.ID == settings[SenderPart::WebCopy] || Has(settings.Added, AddedAs(SenderPart::WebCopy, copy.ID));
+      const bool isHis = Has(settings.Added, AddedAs(SenderPart::WebCopy, copy.ID));
       const TUploadFtpSite *used = isHis ? session_.UploadSites.Find(copy.FTPNickName) : nullptr;
       return used && EqualNoCase(WebAddressOf(*used), WebAddressOf(site));
     });
@@ -388,7 +428,8 @@ void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   const auto own = Find(sender);
   TCampaignPreferences &given = campaign.Preferences;
   GiveBlacklists(sender, given);
-  if (own && (TrimView(given.Smtp.Server).empty() || !OwnerOf(given.Smtp, sender).empty())) {
+  if (own && !own->Server.Server.empty() &&
+      (TrimView(given.Smtp.Server).empty() || !OwnerOf(given.Smtp, sender).empty())) {
     given.Smtp = own->Server;
     given.Smtp.Sender = (*own)[SenderPart::Bounces];
   }
@@ -441,13 +482,9 @@ void TakeMailsOf(TCampaign &campaign, const std::string &former) {
 void FollowSender(TSession &session, const std::string &former) {
   TCampaign &campaign = session.Campaign;
   const TCampaignDocument &stored = campaign.Stored();
-  // Whose they were is known from now on, also when he never sent anything. A stranger's server tells nothing about anybody.
-  const std::string &server = stored.Preferences.Smtp.Server;
-  if (!server.empty() && EqualNoCase(server, session.Program.Smtp.Server) &&
-      stored.Preferences.CampaignId != TCampaignPreferences::SampleId &&
-      !stored.Preferences.IsSenderGiven && // nor does his campaign, whatever server it names
-      TSenders(session).OwnerOf(stored.Preferences.Smtp, stored.Content.HeaderInfos.FromMail).empty())
-    TSenders(session).NoteFirst(stored);
+  // Whose they were is known from now on, also when he never sent anything. A stranger's campaign tells nothing about anybody.
+  if (stored.Preferences.CampaignId != TCampaignPreferences::SampleId && !stored.Preferences.IsSenderGiven)
+    TSenders(session).NoteUnsent(stored);
   const TSenderSettings was = SettingsWith(Trim(former), session, stored),
                         will = SettingsWith(Trim(campaign.Content.HeaderInfos.FromMail), session, stored);
   TSenderSettings now = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);

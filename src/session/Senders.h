@@ -45,7 +45,7 @@ struct TSenderSettings {
   std::vector<std::string> Blacklists;
   std::vector<std::string> UnsubscribePages; // the company's own, without the values of the reader
   std::vector<std::string>
-      Added; // signatures, web copies and attachments that his messages have ever had: "SigID 20260101"
+      Added; // signatures, web copies, attachments and logins that his messages have ever had: "SigID 20260101"
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
 };
@@ -62,6 +62,8 @@ public:
   void NoteBlacklists(const TCampaignDocument &campaign, const std::vector<std::string> &before);
   /// The same for one of whom nothing is known yet.
   void NoteFirst(const TCampaignDocument &campaign);
+  /// It was perhaps never sent: what is new in it is his, without what another company has. It may be a copy.
+  void NoteUnsent(const TCampaignDocument &campaign);
 
   /// Whether a mail to that address was meant for another company that sends from here. For any thread.
   using TIsOfAnother = std::function<bool(const std::string &to)>;
@@ -94,6 +96,7 @@ public:
   void GiveOwn(TCampaignDocument &campaign) const;
 
 private:
+  void Note(const TCampaignDocument &campaign, TSenderSettings used);
   template <class TUses> std::string OwnerWhere(const std::string &sender, TUses uses) const;
   /// The same for what all senders of a company share.
   template <class TUses> std::string CompanyWhere(const std::string &sender, TUses uses) const;

@@ -694,12 +694,10 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = NewDocument();
-  bool wasSent = false;
-  const bool made = MakeCopy(
+  return MakeCopy(
       document, source, folder,
       [&] {
         document.Load(source);
-        wasSent = !document.Preferences.Tracking.Id.empty();
         if (list) document.Recipients = *list;
         else if (reached == Reached::Forget) DropFormerAddresses(document.Recipients);
         if (reached == Reached::Forget)
@@ -716,9 +714,6 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
           if (FileExists(source + file)) CopyFile(source + file, folder + file);
       },
       reached);
-  // The copy may be for another company.
-  if (made && wasSent && !IsFromElsewhere(source, w_.Folders.ApplicationData())) TSenders(w_).NoteFirst(w_.Campaign);
-  return made;
 }
 
 bool TCampaigns::CreateFromMark(const TRowView &view) {

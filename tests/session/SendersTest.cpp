@@ -71,6 +71,32 @@ TEST_F(Senders, HaveNoLoginOfOthersAsLongAsNobodySentWithIt) {
   EXPECT_EQ(TSenders(session).OwnerOf(session.Campaign.Preferences.Smtp, "info@new.example"), "info@north.example");
 }
 
+/// An agency makes the next campaign of a customer, and copies it for another one before it was sent.
+TEST_F(Senders, HaveWhatIsNewInTheirDrafts) {
+  TSenders senders(session);
+  senders.Note(session.Campaign);
+  const std::string spring = session.Signatures.AddSignature("Spring", "<i>Spring</i>", "Spring"),
+                    prices = session.Disk / "Prices.txt";
+  WriteFile(prices, "12 candles");
+  Open("info@north.example", "spring", spring);
+  TCampaignDocument draft = session.Campaign;
+  draft.Preferences.WebCopyId = "20991231";
+  draft.Content.Change([&](TMessageRecords &message) { message.Attachments = {prices}; });
+  for (const std::string sender : {"info@north.example", "info@new.example"}) { // a copy, and a copy of that
+    draft.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    session.Campaign.Open(TCampaignDocument(draft), false);
+    Type("info@other.example");
+    for (const std::string other : {"info@new.example", "info@other.example"})
+      EXPECT_THAT((std::vector{senders.OwnerOfAttachment(prices, other), senders.OwnerOf(draft.Preferences.Smtp, other),
+                               senders.OwnerOf(SenderPart::Signature, spring, other),
+                               senders.OwnerOf(SenderPart::WebCopy, draft.Preferences.WebCopyId, other)}),
+                  testing::Each("info@north.example"))
+          << other;
+  }
+  EXPECT_EQ(senders.Find("info@north.example")->Server.UserName, "north")
+      << "his next campaign begins as the last sent";
+}
+
 TEST_F(Senders, GetTheMailsThatUnsubscribeFromACopy) {
   const std::string own = "<a href=\"" + MailToUnsubscribe("stop@new.example") + "\">Stop</a>";
   Open("info@new.example", "north", signature);
