@@ -301,6 +301,7 @@ TEST_F(Strangers, ArchivesPagesProjectsListsAndTemplates) {
   fs::create_symlink(Private("photo.png"), disk / "page/link.png");
   fs::create_symlink(Private("id_key"), disk / "page/link.css");
   TMessageImport import(*workspace, workspace->Internet);
+  int pages = 0;
   for (const std::string &html :
        {std::string("<img src=link.png>"), std::string("<link rel=stylesheet href=link.css>x"),
         std::string("<img src=key.png>"), std::string("<img src=.hidden/a.png>"),
@@ -311,7 +312,7 @@ TEST_F(Strangers, ArchivesPagesProjectsListsAndTemplates) {
     SendToOneself();
     ExpectHarmless("template " + html);
     person.AskText({});
-    ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Page/"));
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / ("CampaignPath/Page " + std::to_string(++pages) + "/")));
     WriteFile(disk / "page/page.html", html);
     ASSERT_TRUE(import.HtmlFromWeb(FileUrl(disk / "page/page.html")));
     SendToOneself();
