@@ -142,8 +142,9 @@ private:
 
 /// Nothing is deleted: who restores by mistake has lost nothing.
 std::string SetAside(const std::string &data, TMoves &moves) {
-  const std::string aside =
-      data + std::string(setAsidePrefix) + FormatDateTime("yyyy-mm-dd hh.nn.ss", TDateTime::Now()) + "/";
+  std::string aside = data + std::string(setAsidePrefix) + FormatDateTime("yyyy-mm-dd hh.nn.ss", TDateTime::Now());
+  while (DirectoryExists(aside)) aside += "+";
+  aside += "/";
   bool hasData = false;
   std::vector<fs::path> present;
   for (const auto &entry : fs::directory_iterator(data)) present.push_back(entry.path());

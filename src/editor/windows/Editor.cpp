@@ -7,6 +7,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QContextMenuEvent>
+#include <QDrag>
 #include <QDropEvent>
 #include <QElapsedTimer>
 #include <QEventLoop>
@@ -726,6 +727,8 @@ void Editor::dragEnterEvent(QDragEnterEvent *event) {
 }
 
 void Editor::dragMoveEvent(QDragMoveEvent *event) {
+  // A quick hand has let go before the engine begins: the next click would move the text.
+  if (!isForeignDrag_ && event->buttons() == Qt::NoButton) return QDrag::cancel();
   if (!isForeignDrag_) return QWebEngineView::dragMoveEvent(event);
   event->acceptProposedAction();
   CaretToPoint(event->position().toPoint());

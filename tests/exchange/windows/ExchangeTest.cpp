@@ -3,6 +3,7 @@
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "support/OpenedFiles.h"
 #include "support/Person.h"
@@ -20,6 +21,7 @@ using testing::Not;
 class Exchange : public TWindowTest {
 protected:
   void SetUp() override {
+    for (const char *name : {"Spring", "Summer"}) DelTree(workspace.Folders.Campaigns + name); // of the last test
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(workspace.Folders.Campaigns + "Spring/"));
     const std::string programs = qgetenv("XDG_DATA_HOME").toStdString() + "/applications/";
     ForcePath(programs);
