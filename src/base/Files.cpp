@@ -75,6 +75,19 @@ void WriteAll(int handle, std::string_view bytes, const std::string &path) {
   }
 }
 
+/// False for files that can't be read, too.
+bool HaveSameContent(const std::string &one, const std::string &other) {
+  if (FileSize(one) != FileSize(other)) return false;
+  const THandle first(one, O_RDONLY | O_NONBLOCK), second(other, O_RDONLY | O_NONBLOCK);
+  std::string bytes(writeBufferSize, '\0'), others(writeBufferSize, '\0');
+  for (;;) {
+    const ssize_t count = read(first, bytes.data(), bytes.size());
+    if (count < 0 || read(second, others.data(), others.size()) != count) return false;
+    if (count == 0) return true;
+    if (!std::equal(bytes.begin(), bytes.begin() + count, others.begin())) return false;
+  }
+}
+
 void SyncFile(const std::string &path) {
   const THandle handle(path, O_RDONLY);
   if (handle < 0 || fsync(handle) != 0) Fail(path);
@@ -328,6 +341,21 @@ void TFileSet::PutFile(const std::string &name, const std::string &writtenPath) 
 void TFileSet::Remove(const std::string &name) {
   if (!IsSafeName(name)) throw EFileError(folder_ + name, EINVAL);
   SetEntry(name, "");
+}
+
+void TFileSet::LeaveSame() {
+  std::erase_if(entries_, [this](const auto &entry) {
+    const std::string target = Target(entry.first), beside = FolderOf(target) + entry.second;
+    if (entry.second.empty() || !HaveSameContent(target, beside)) return false;
+    unlink(beside.c_str());
+    return true;
+  });
+}
+
+std::string TFileSet::PlaceOf(const std::string &name) const {
+  const auto entry = entries_.find(name);
+  const bool isPut = entry != entries_.end() && !entry->second.empty();
+  return isPut ? FolderOf(Target(name)) + entry->second : folder_ + name;
 }
 
 void TFileSet::Commit() {

@@ -61,6 +61,10 @@ public:
   /// A free path in the same folder as the target for a caller that streams its content.
   std::string NewFileBeside(const std::string &name) const;
   void Remove(const std::string &name);
+  /// Files that would get the content that they have stay as they are.
+  void LeaveSame();
+  /// Where what the file will hold can be read before Commit: the file itself when nothing else was put there.
+  std::string PlaceOf(const std::string &name) const;
   void Commit();
   static void Recover(const std::string &folder);
 

@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/LateFiles.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/QualityCache.h"
@@ -198,6 +199,7 @@ TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::stri
 
 void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
   if (!FileExists(folder_ + CampaignFile::Html)) throw ETovarelle(LocFormat("qsNoCampaignFolder", campaignFolder));
+  ForgetLateFiles(folder_);
   const std::string from = WithoutEndSlash(folder_), target = WithoutEndSlash(AddEndSlash(campaignFolder));
   const bool replaces = DirectoryExists(target);
   if (replaces) RefuseWhileUsed(target + "/");

@@ -7,6 +7,7 @@
 #include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
 #include "campaign/KeptTexts.h"
+#include "campaign/LateFiles.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
@@ -280,22 +281,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   preferences.DestCount = recipients.GetCount();
   preferences.DeleteFinalSlash |= Content.DeleteFinalSlash;
 
-  const std::string mark = TSeenFiles::NewMark();
-
   TAskingSave save(folder, ask);
-  save.Put(CampaignFile::Preferences, [&] {
-    return ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) {
-      preferences.SavePreferencesIni(ini, Content);
-      TSeenFiles::CountSave(ini, mark);
-    });
-  });
-  save.Put(CampaignFile::Header, [&] {
-    const THeaderFile header{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()};
-    return ChangedIni(folder + CampaignFile::Header, [&](TIni &ini) {
-      header.SaveHeaderIni(ini);
-      TSeenFiles::CountSave(ini, mark);
-    });
-  });
   save.Put(CampaignFile::Text, [&] { return EncodeStored(TextInCharset(Content), codePage); });
   save.Put(CampaignFile::Html, [&] { return EncodeStored(Content.GetSource(), codePage); });
   save.Put(CampaignFile::Included, [&] {
@@ -322,6 +308,24 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
     isOtherLetter = saved.ReadInteger("Tracking", "Letter") != preferences.Tracking.Letter;
     if (isOtherLetter)
       for (const char *file : {CampaignFile::TrackingResults, CampaignFile::LetterPeople}) files.Remove(file);
+  });
+  const std::string mark = TSeenFiles::NewMark();
+  bool hasSeenLast = true;
+  save.Write(CampaignFile::Preferences, [&](TFileSet &files) {
+    files.LeaveSame();
+    hasSeenLast = !seen || !WritesOverUnseen(files, folder);
+    files.Put(CampaignFile::Preferences, ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) {
+                preferences.SavePreferencesIni(ini, Content);
+                TSeenFiles::CountSave(ini, mark, hasSeenLast);
+                NoteFiles(ini, files, folder, !seen);
+              }));
+  });
+  save.Put(CampaignFile::Header, [&] {
+    const THeaderFile header{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()};
+    return ChangedIni(folder + CampaignFile::Header, [&](TIni &ini) {
+      header.SaveHeaderIni(ini);
+      TSeenFiles::CountSave(ini, mark, hasSeenLast);
+    });
   });
   if (!save.Commit(seen)) return false;
   if (isOtherLetter) DeleteResults(folder);
@@ -527,6 +531,7 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
       for (const std::string &name : used) left.erase(LowerText(name));
       LeaveOutNamed(left, texts);
       for (const auto &[name, file] : left) {
+        if (HasJustCome(file)) continue;
         NoteDeletedFile(file);
         DeleteFile(file);
       }

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderIn.h"
 #include "base/Paths.h"
+#include "campaign/LateFiles.h"
 #include "message/ObjectCache.h"
 #include "message/PhotoNotes.h"
 #include "shared/Charsets.h"
@@ -165,6 +166,7 @@ std::vector<std::string> MissingFiles(const std::string &folder) {
                            CampaignFile::Included, CampaignFile::Recipients})
     if (!FileExists(FindWhateverCase(folder + file)) && !(file == CampaignFile::Recipients && IsListMissing(folder)))
       missing.emplace_back(file);
+  std::ranges::copy(LateFiles(folder), std::back_inserter(missing));
   return missing;
 }
 

@@ -59,7 +59,8 @@ bool PrepareCampaignFolder(const std::string &folder);
 void NormaliseNames(const std::string &folder);
 /// A campaign that the program has saved has all of these files: one that is missing is still being copied, or somebody has
 /// deleted it. Saved now, the campaign would have another record, an empty list or no text. The list alone is waited for by
-/// IsListMissing. Campaigns of other and older programs lack none.
+/// IsListMissing. Those that are there in another state than the settings (LateFiles.h) are missing, too. Campaigns of other
+/// and older programs lack none.
 std::vector<std::string> MissingFiles(const std::string &folder);
 /// Its columns are there, but not the list: it is still being copied, or somebody has deleted it.
 bool IsListMissing(const std::string &folder);

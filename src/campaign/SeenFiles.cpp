@@ -16,11 +16,11 @@ constexpr size_t MostLatest = 30, MarkLength = 8;
 } // namespace
 
 std::array<TSeenFiles::TStamp, TSeenFiles::Count> TSeenFiles::StampsIn(const std::string &folder) {
-  constexpr const char *names[Count] = {CampaignFile::Html,           CampaignFile::Text,    CampaignFile::Header,
-                                        CampaignFile::Preferences, // so far: see MayBeHalf
-                                        CampaignFile::Included,       CampaignFile::Rules,   CampaignFile::Recipients,
-                                        CampaignFile::Reached,        CampaignFile::History, CampaignFile::TextsForSome,
-                                        CampaignFile::TrackingResults}; // the last one: see HasSameResults
+  constexpr const char
+      *names[Count] = {CampaignFile::Html,         CampaignFile::Text,           CampaignFile::Header,
+                       CampaignFile::Preferences,  CampaignFile::Included,       CampaignFile::Rules,
+                       CampaignFile::Recipients,   CampaignFile::Reached,        CampaignFile::History,
+                       CampaignFile::TextsForSome, CampaignFile::TrackingResults}; // the last one: see HasSameResults
   std::array<TStamp, Count> stamps;
   for (size_t i = 0; i < Count; ++i) {
     struct stat info;
@@ -40,10 +40,19 @@ TSeenFiles TSeenFiles::In(const std::string &folder) {
 
 std::string TSeenFiles::NewMark() { return NewRecordId().substr(0, MarkLength); }
 
-void TSeenFiles::CountSave(TIni &ini, const std::string &mark) {
+int64_t TSeenFiles::CountOfSaves(const TIni &ini) { return ini.ReadInteger(Section, SavesKey); }
+
+std::string TSeenFiles::LatestSave(const TIni &ini) {
+  const std::string latest = ini.ReadString(Section, LatestKey);
+  return latest.substr(latest.rfind(' ') + 1);
+}
+
+void TSeenFiles::CountSave(TIni &ini, const std::string &mark, bool hasSeenLast) {
   constexpr int64_t most = 1'000'000'000; // a campaign from elsewhere may say anything
-  ini.WriteInteger(Section, SavesKey, std::clamp<int64_t>(ini.ReadInteger(Section, SavesKey), 0, most) + 1);
-  const std::string latest = ini.ReadString(Section, LatestKey) + " " + mark;
+  ini.WriteInteger(Section, SavesKey, std::clamp<int64_t>(CountOfSaves(ini), 0, most) + 1);
+  std::string latest = ini.ReadString(Section, LatestKey);
+  if (!hasSeenLast) latest.replace(latest.rfind(' ') + 1, latest.npos, NewMark());
+  latest += " " + mark;
   constexpr size_t longest = MostLatest * (MarkLength + 1);
   ini.WriteString(Section, LatestKey, Trim(latest.substr(latest.size() - std::min(latest.size(), longest))));
 }
@@ -54,7 +63,7 @@ void TSeenFiles::ReadSaves(const std::string &folder) {
     try {
       const TIni ini = TIni::FromFile(folder + file);
       if (ini.Sections().empty()) continue; // it is still being copied
-      const int64_t count = ini.ReadInteger(Section, SavesKey);
+      const int64_t count = CountOfSaves(ini);
       if (saves_ && *saves_ <= count) continue;
       saves_ = count;
       latest_ = ParseTokens(ini.ReadString(Section, LatestKey), " ");
@@ -96,12 +105,6 @@ bool TSeenFiles::Lack(const TSeenFiles &others) const {
   for (size_t i = 0; i < Count; ++i)
     if (stamps_[i].Time && stamps_[i].Time < others.stamps_[i].Time - wrongClock) return true;
   return false;
-}
-
-bool TSeenFiles::MayBeHalf(const TSeenFiles &before) const {
-  constexpr size_t settings = 3;
-  return stamps_[settings] == before.stamps_[settings] &&
-         !std::equal(stamps_.begin(), stamps_.begin() + settings, before.stamps_.begin());
 }
 
 bool TSeenFiles::AreTouched(const std::string &folder) const { return StampsIn(folder) != stamps_; }

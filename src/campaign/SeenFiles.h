@@ -30,16 +30,15 @@ public:
   /// Somebody wrote there, perhaps the same. Costs no more than a look at the clock of each file.
   bool AreTouched(const std::string &folder) const;
   /// The files of people's settings and header fields count the saves of the campaign, so that neither comes back unseen, and
-  /// name the latest ones.
-  static void CountSave(TIni &ini, const std::string &mark);
+  /// name the latest ones; but not the last one when this one writes over what it hasn't seen of it.
+  static void CountSave(TIni &ini, const std::string &mark, bool hasSeenLast);
   static std::string NewMark();
+  static int64_t CountOfSaves(const TIni &ini);
+  static std::string LatestSave(const TIni &ini); // its mark; empty without one
   /// What the `others` hold is lost in these. They came back from a backup: fewer saves have made them. Or a sync tool has
   /// put them there, and whoever saved them hadn't got the others yet. Where nothing tells, some are older, and no clock is
   /// that wrong.
   bool Lack(const TSeenFiles &others) const;
-  /// The message is another one than in `before`, but the settings are the same, which each save writes, too: they may be on
-  /// their way.
-  bool MayBeHalf(const TSeenFiles &before) const;
   /// The results that people look at are others there.
   bool HasSameResults(const TSeenFiles &other) const { return stamps_.back() == other.stamps_.back(); }
 

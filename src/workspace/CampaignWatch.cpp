@@ -3,6 +3,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/NewerList.h"
 #include "campaign/RecordFile.h"
@@ -27,7 +28,7 @@ constexpr int WatchInterval = 500; // milliseconds
 // A colleague's program needs a moment to show what was saved here. Who begins to write before that still finds the pen taken.
 constexpr int LooksAfterSave = 2;
 constexpr int LooksForRecord = 10;
-constexpr int LooksForOtherHalf = 6;    // sync tools bring one file after the other
+constexpr int LooksForOthers = 140;     // files of the same save: sync tools bring one after the other
 constexpr int LooksForAllRecords = 120; // a minute
 
 std::string WhenInWords(TDateTime time) {
@@ -192,7 +193,7 @@ void TCampaignWatch::LookByItself() {
   }
   if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return LookAtRecord();
   if (!written_ || written_->AreTouched(campaign.Folder)) written_ = TSeenFiles::In(campaign.Folder), looksAtHalf_ = 0;
-  else if (!written_->MayBeHalf(campaign.Seen) || ++looksAtHalf_ > LooksForOtherHalf) Look();
+  else if (MissingFiles(campaign.Folder).empty() || ++looksAtHalf_ > LooksForOthers) Look();
 }
 
 void TCampaignWatch::LookAtPen() {
@@ -283,6 +284,13 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
       campaign.SetDirty(true); // the files have another version: who closes it is asked once more
       return Found::Undecided;
     }
+  }
+  if (!isDisputed && !MissingFiles(campaign.Folder).empty()) {
+    if (!AreFilesThere(w_.Ask, campaign.Folder)) {
+      putOff_ = newer->Campaign.Seen;
+      return Found::Undecided;
+    }
+    if (newer->Campaign.Seen.AreTouched(campaign.Folder)) return LookForChanges();
   }
   if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
     // Results of the letter that was given up here aren't those of the new one.
@@ -407,6 +415,20 @@ TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
   else if (const std::string now = PlaceNow(campaign, w_.Folders.Campaigns); !now.empty()) w_.Campaigns.FollowTo(now);
   else return isGonePutOff_ = false, Found::Undecided; // gone, or renamed once more, while the question was open
   return Found::Asked;
+}
+
+bool AreFilesThere(TAsk &ask, const std::string &campaignFolder) {
+  const std::vector<std::string> missing = MissingFiles(campaignFolder);
+  if (missing.empty()) return true;
+  bool areThere = false;
+  const TAct act =
+      AskAct(ask, {.text = LocFormat("qsCampaignArrives", LastFolder(campaignFolder), NamesInLine(missing)),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .acts = {"qsGoOnWithoutFiles"},
+                   .leave = "qsLater",
+                   .enterLeaves = true,
+                   .isSettled = [&] { return areThere = MissingFiles(campaignFolder).empty(); }});
+  return areThere || act.has_value();
 }
 
 /// What another program has sent meanwhile is shown with the rest.

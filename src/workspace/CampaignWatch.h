@@ -6,6 +6,7 @@
 // the start of a send, a planned time, the end of a send.
 //
 //   nobody here has changed anything     what others have saved is shown, without a question
+//   a part of what others have saved     the rest is waited for (campaign/LateFiles.h)
 //   the first change                     takes the pen (campaign/Pen.h). When somebody else has it the person goes on in
 //                                        another campaign, leaves it, or takes the pen over
 //   somebody takes over this one's pen   what was written here becomes a campaign of its own
@@ -24,6 +25,7 @@
 #include <memory>
 #include <optional>
 
+class TAsk;
 class TWorkspace;
 
 class TCampaignWatch : public QObject {
@@ -99,6 +101,9 @@ private:
   std::optional<TSeenFiles> putOff_;                // the person hasn't decided about this state
   bool isGonePutOff_ = false, isPenPutOff_ = false; // nor about these
 };
+
+/// A synchronizing tool may bring one file after the other. False when the person leaves the campaign until all are there.
+bool AreFilesThere(TAsk &ask, const std::string &campaignFolder);
 
 /// What another program has sent meanwhile is shown with the rest.
 void TakeOverSending(TWorkspace &workspace);

@@ -9,6 +9,7 @@
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/KeptTexts.h"
+#include "campaign/LateFiles.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/RowAddress.h"
@@ -362,23 +363,9 @@ static std::string ConflictCopies(const std::string &folder) {
   return copies;
 }
 
-/// A synchronizing tool may bring one file after the other. False when the person leaves the campaign.
-static bool IsWhole(TAsk &ask, const std::string &folder) {
-  const std::vector<std::string> missing = MissingFiles(folder);
-  if (missing.empty()) return true;
-  bool isThere = false;
-  const TAct act = AskAct(ask, {.text = LocFormat("qsCampaignArrives", LastFolder(folder), NamesInLine(missing)),
-                                .caption = Loc("qsDialogCaptionAttention"),
-                                .acts = {"qsCampaignOpenCut"},
-                                .leave = "qsLater",
-                                .enterLeaves = true,
-                                .isSettled = [&] { return isThere = MissingFiles(folder).empty(); }});
-  return isThere || act.has_value();
-}
-
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
-  if (!isNew && !IsWhole(w_.Ask, folder)) return false;
+  if (!isNew && !AreFilesThere(w_.Ask, folder)) return false;
   TakeSharedEntries(w_);
   TCampaignDocument document = NewDocument();
   std::string mergeProblem;
@@ -398,6 +385,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
     if (!AskAboutMissingTexts(w_.Ask, folder, w_.Contents.Stored())) return false;
     if (!isNew && FileExists(folder + CampaignFile::RecipientColumns) && IsCut(folder + CampaignFile::Recipients) &&
+        LateFiles(folder).empty() && // else the person knows
         !AskAct(w_.Ask, {.text = LocFormat("qsCampaignListCut", folder + CampaignFile::Recipients),
                          .caption = Loc("qsDialogCaptionAttention"),
                          .acts = {"qsCampaignOpenCut"},
@@ -588,7 +576,7 @@ bool TCampaigns::SaveIntoFolder() {
   bool saved = false;
   RunLong(Loc("qsSavingCampaign"), campaign.Folder, [&, document = campaign.Copy()](TProgress *) {
     saved = document.Save(document.Folder, w_.Ask, &campaign.Seen);
-    if (saved && campaign.Place())
+    if (saved && campaign.Place() && LateFiles(document.Folder).empty()) // they may name some
       campaign.Place()->WhileAlone([&] { document.ClearUnusedFromHtmlCacheIncluded(document.Folder); });
   });
   return saved;

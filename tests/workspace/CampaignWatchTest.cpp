@@ -1,6 +1,7 @@
 // Two programs have the same campaign open, one of them as `workspace`, the other one as `other`.
 #include "workspace/CampaignWatch.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
 #include "recipients/Placeholders.h"
@@ -380,6 +381,143 @@ TEST_F(CampaignWatch, ANameThatAColleagueHasJustTakenIsHis) {
   EXPECT_FALSE(Campaigns().NewCampaign(Folder("Winter")));
   EXPECT_THAT(ask.Asked.back(), HasSubstr("could not be created"));
   EXPECT_EQ(ReadFile(Folder("Winter") + "his.txt"), "his");
+}
+
+/// Ann and Bob have computers of their own, and a tool copies the campaign between them, file by file.
+class SyncedCampaign : public TWorkspaceOnDisk {
+protected:
+  SyncedCampaign() {
+    StoreFolders(settingsOfBob, diskOfBob);
+    bob.emplace(settingsOfBob, ask, dialogs);
+  }
+  void SetUp() override {
+    ASSERT_TRUE(bob->CheckWorkFolders());
+    ASSERT_TRUE(Campaigns().NewCampaign(anns));
+    Campaign().Content.SetText("Hello");
+    workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\n");
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+    for (const std::string &file : GetFiles(anns, "*", true)) // some time ago
+      std::filesystem::last_write_time(file, std::filesystem::last_write_time(file) - std::chrono::hours(1));
+    ASSERT_TRUE(Campaigns().LoadCampaign(anns));
+    Bring(anns, bobs);
+    ask.Answer(Modal::Yes); // a colleague has made it
+    ASSERT_TRUE(bob->Campaigns.LoadCampaign(bobs));
+    ask.Asked.clear();
+  }
+  /// Ann's list has one person more, and her text is another one of the same length.
+  void SaveMore() {
+    workspace->Recipients.InsertPerson({});
+    workspace->Recipients.SetCell(Campaign().Recipients.Get(2), 0, "c@x.example");
+    Campaign().Content.SetText("Howdy");
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  }
+  /// What is newer in `from`, but for the files that come later. It was saved some time ago.
+  static void Bring(const std::string &from, const std::string &to,
+                    const std::function<bool(const std::string &)> &isLate = {}) {
+    for (const std::string &file : GetFiles(from, "*", true)) {
+      const std::string name = file.substr(from.size());
+      const auto saved = std::filesystem::last_write_time(file);
+      if (FileTime(file) <= FileTime(to + name) || (isLate && isLate(name))) continue;
+      ForcePath(FolderOf(to + name));
+      CopyFile(file, to + name);
+      std::filesystem::last_write_time(to + name, saved - std::chrono::seconds(5));
+    }
+  }
+  static bool IsList(const std::string &name) { return name == CampaignFile::Recipients; }
+
+  const TTemporaryFolder diskOfBob{MemoryDisk()};
+  TSettings settingsOfBob{diskOfBob / "settings"};
+  const std::string anns = Folder("Spring"), bobs = diskOfBob / "CampaignPath/Spring/";
+  std::optional<TWorkspace> bob;
+};
+
+TEST_F(SyncedCampaign, OpensWhenItsFilesBelongTogether) {
+  ASSERT_TRUE(bob->Campaigns.NewCampaign(diskOfBob / "CampaignPath/Other/"));
+  const std::string before = diskOfBob / "before/";
+  CopyTree(bobs, before);
+  SaveMore();
+  const auto isText = [](const std::string &name) { return name == CampaignFile::Text; };
+  const auto isOther = [](const std::string &name) { return !IsList(name); };
+  const auto isNone = [](const std::string &) { return false; };
+  const struct {
+    const char *File;
+    std::function<bool(const std::string &)> IsLate;
+  } cases[] = {{CampaignFile::Recipients, IsList},
+               {CampaignFile::Text, isText},
+               {CampaignFile::Recipients, isOther}, // the list is there first
+               {CampaignFile::Recipients, isNone}}; // a part of it
+  for (const auto &[file, isLate] : cases) {
+    DelTree(bobs);
+    CopyTree(before, bobs);
+    Bring(anns, bobs, isLate);
+    const std::string list = ReadFile(bobs + CampaignFile::Recipients);
+    if (!isLate("")) WriteFile(bobs + CampaignFile::Recipients, list.substr(0, list.rfind('\n', list.size() - 2) + 1));
+    ask.Asked.clear();
+    ask.Answer(Modal::No); // "Later"
+    EXPECT_FALSE(bob->Campaigns.LoadCampaign(bobs));
+    EXPECT_THAT(ask.Asked, Contains(HasSubstr(file)));
+  }
+  DelTree(bobs);
+  CopyTree(before, bobs);
+  Bring(anns, bobs);
+  ask.Asked.clear();
+  EXPECT_TRUE(bob->Campaigns.LoadCampaign(bobs));
+  WriteFile(bobs + CampaignFile::Text, "changed by hand");
+  EXPECT_TRUE(bob->Campaigns.LoadCampaign(bobs));
+  EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+TEST_F(SyncedCampaign, WhoDoesNotWaitWritesOverNothingThatHeHasNotChanged) {
+  ASSERT_TRUE(bob->Campaigns.NewCampaign(diskOfBob / "CampaignPath/Other/"));
+  SaveMore();
+  Bring(anns, bobs, IsList);
+  ask.Answer(Modal::Yes); // "Go on without them"
+  ASSERT_TRUE(bob->Campaigns.LoadCampaign(bobs));
+  const std::string picture = CampaignFolder::Included + std::string("new.png"); // its message is still to come
+  ForcePath(bobs + CampaignFolder::Included);
+  WriteFile(bobs + picture, "Ann's");
+  std::filesystem::last_write_time(bobs + picture,
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  bob->Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Bob's"; });
+  ASSERT_TRUE(bob->Campaigns.SaveCampaign());
+  EXPECT_TRUE(FileExists(bobs + picture));
+  ask.Asked.clear();
+  Bring(bobs, anns);
+  EXPECT_EQ(workspace->Watch.Look(), Found::Taken);
+  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Bob's");
+  EXPECT_EQ(Campaign().Recipients.GetCount(), 3);
+  Bring(anns, bobs);
+  EXPECT_EQ(bob->Watch.Look(), Found::Taken);
+  EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 3);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+TEST_F(SyncedCampaign, WhatSomebodyHasWrittenOverUnseenIsAskedAbout) {
+  ASSERT_TRUE(bob->Campaigns.NewCampaign(diskOfBob / "CampaignPath/Other/"));
+  SaveMore();
+  Bring(anns, bobs, [](const std::string &name) { return name == CampaignFile::Text; });
+  ask.Answer(Modal::Yes); // "Go on without them"
+  ASSERT_TRUE(bob->Campaigns.LoadCampaign(bobs));
+  bob->Campaign.Content.SetText("Bob's");
+  ASSERT_TRUE(bob->Campaigns.SaveCampaign());
+  Bring(bobs, anns);
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(workspace->Watch.Look(), Found::Undecided);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("no longer those that you opened"));
+  EXPECT_EQ(Campaign().Content.GetText(), "Howdy");
+}
+
+TEST_F(SyncedCampaign, TheOpenOneTakesNoHalfOfASave) {
+  SaveMore();
+  Bring(anns, bobs, IsList);
+  ask.Answer(Modal::No); // "Later"
+  EXPECT_EQ(bob->Watch.Look(), Found::Undecided);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(CampaignFile::Recipients)));
+  EXPECT_EQ(bob->Campaign.Content.GetText(), "Hello");
+  Bring(anns, bobs);
+  EXPECT_EQ(bob->Watch.Look(), Found::Taken);
+  EXPECT_EQ(bob->Campaign.Content.GetText(), "Howdy");
+  EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 3);
 }
 
 /// The campaigns lie on a share.

@@ -87,6 +87,13 @@ constexpr TSaying settings_[] = {
     {"History/FilteredCount", "0", Does::TakesIt},
     {"History/Saves", "7", Does::TakesIt}, // only those of the same folder are compared
     {"History/LatestSaves", "0a1b2c3d", Does::TakesIt},
+    {"Files/Html/Content.html", "1 1 x", Does::ForgetsIt}, // all of them have come at once
+    {"Files/Html/Included.ini", "1 1 x", Does::ForgetsIt},
+    {"Files/Text/Content.txt", "1 1 x", Does::ForgetsIt},
+    {"Files/Recipients/Recipients.txt", "1 1 x", Does::ForgetsIt},
+    {"Files/Rules.dat", "1 1 x", Does::ForgetsIt},
+    {"Files/ForSome/References.dat", "1 1 x", Does::ForgetsIt},
+    {"Files/Save", "0a1b2c3d", Does::ForgetsIt},
     {"Tracking/Active", "1", Does::TakesIt},
     {"Tracking/Options", "1", Does::TakesIt},
     {"Tracking/OpenTracking", "0", Does::TakesIt},

@@ -1,0 +1,132 @@
+#include "campaign/LateFiles.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/SeenFiles.h"
+#include "engine/blocks/Md5.h"
+#include "shared/Ini.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <ctime>
+#include <fstream>
+#include <optional>
+#include <sys/stat.h>
+
+namespace {
+
+// [Files] of the settings: for each of these its time in seconds, its size and its digest. "Save" is the mark of the save that
+// has noted them: earlier versions of the program save without a word about it.
+constexpr const char *Section = "Files", *SaveKey = "Save";
+constexpr const char *Noted[] = {CampaignFile::Html,       CampaignFile::Included, CampaignFile::Text,
+                                 CampaignFile::Recipients, CampaignFile::Rules,    CampaignFile::TextsForSome};
+
+struct TNote {
+  int64_t Time = 0, Size = 0;
+  std::string Digest;
+};
+
+std::optional<TNote> NoteOf(const TIni &settings, const char *file) {
+  const std::vector<std::string> parts = ParseTokens(settings.ReadString(Section, file), " ");
+  if (parts.size() != 3) return std::nullopt;
+  return TNote{converttoint(parts[0]), converttoint(parts[1]), parts[2]};
+}
+
+int64_t SecondsOf(const std::string &path) { return FileTime(path) / 1'000'000'000; }
+
+std::string DigestOfFile(const std::string &path) {
+  std::ifstream file(path, std::ios::binary);
+  return MD5Base64(MD5Stream(file));
+}
+
+bool Fits(const std::string &path, const TNote &note) {
+  return FileSize(path) == note.Size && DigestOfFile(path) == note.Digest;
+}
+
+/// The save that the settings are of had another one already.
+bool IsToCome(const std::string &path, const TNote &note) {
+  return FileExists(path) && SecondsOf(path) < note.Time && !Fits(path, note);
+}
+
+constexpr int64_t untilOthersCome = 60; // seconds
+
+/// A tool is still at work on it.
+bool MayBeCut(const std::string &path, const TNote &note) {
+  return FileSize(path) < note.Size && std::time(nullptr) - SecondsOf(path) < untilOthersCome;
+}
+
+struct TSavedSettings {
+  explicit TSavedSettings(const std::string &folder)
+      : Ini(TIni::FromFile(folder + CampaignFile::Preferences)), Save(TSeenFiles::LatestSave(Ini)) {
+    const TIni header = TIni::FromFile(folder + CampaignFile::Header);
+    AreNoted = !Save.empty() && Ini.ReadString(Section, SaveKey) == Save;
+    if (!AreNoted || TSeenFiles::LatestSave(header) == Save) return;
+    const bool isOlder = TSeenFiles::CountOfSaves(Ini) < TSeenFiles::CountOfSaves(header);
+    Late = isOlder ? CampaignFile::Preferences : CampaignFile::Header;
+  }
+  const TIni Ini;
+  const std::string Save;
+  bool AreNoted = false;
+  std::string Late; // the older one of both; empty when they belong together
+};
+
+} // namespace
+
+bool HasJustCome(const std::string &path) {
+  constexpr int64_t moment = 1;
+  struct stat info;
+  return stat(path.c_str(), &info) == 0 && std::time(nullptr) - info.st_ctim.tv_sec < untilOthersCome &&
+         info.st_mtim.tv_sec + moment < info.st_ctim.tv_sec;
+}
+
+std::vector<std::string> LateFiles(const std::string &campaignFolder) {
+  std::vector<std::string> late;
+  try {
+    const TSavedSettings settings(campaignFolder);
+    if (!settings.AreNoted) return late;
+    if (!settings.Late.empty()) late.push_back(settings.Late);
+    for (const char *file : Noted) {
+      const std::string path = campaignFolder + file;
+      const std::optional<TNote> note = NoteOf(settings.Ini, file);
+      if (!note || !FileExists(path)) continue;
+      const bool isCut = file == CampaignFile::Recipients && MayBeCut(path, *note);
+      if (isCut || IsToCome(path, *note) || (HasJustCome(path) && !Fits(path, *note))) late.emplace_back(file);
+    }
+  } catch (const EFileError &) {
+    // Whoever reads them tells.
+  }
+  return late;
+}
+
+bool WritesOverUnseen(const TFileSet &set, const std::string &campaignFolder) {
+  const TSavedSettings settings(campaignFolder);
+  if (!settings.AreNoted) return false;
+  return settings.Late == CampaignFile::Header || std::ranges::any_of(Noted, [&](const char *file) {
+           const std::string path = campaignFolder + file;
+           const std::optional<TNote> note = NoteOf(settings.Ini, file);
+           return note && set.PlaceOf(file) != path && IsToCome(path, *note);
+         });
+}
+
+void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignFolder, bool isNew) {
+  constexpr int64_t longestWay = 86'400; // what hasn't come in a day was put back there by somebody
+  for (const char *file : Noted) {
+    const std::string path = campaignFolder + file, place = set.PlaceOf(file);
+    const std::optional<TNote> former = NoteOf(settings, file);
+    const bool isLeft = former && !isNew && place == path;
+    if (isLeft && std::time(nullptr) - former->Time < longestWay && IsToCome(path, *former)) continue;
+    if (!FileExists(place)) settings.EraseKey(Section, file);
+    else if (!isLeft || !Fits(place, *former))
+      settings.WriteString(Section, file,
+                           std::to_string(SecondsOf(place)) + " " + std::to_string(FileSize(place)) + " " +
+                               DigestOfFile(place));
+  }
+  settings.WriteString(Section, SaveKey, TSeenFiles::LatestSave(settings));
+}
+
+void ForgetLateFiles(const std::string &campaignFolder) {
+  const std::string file = campaignFolder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(file);
+  if (!settings.HasSection(Section)) return;
+  settings.EraseSection(Section);
+  settings.SaveTo(file);
+}

@@ -1,0 +1,23 @@
+// A synchronizing tool brings the files of a save one after the other, in whatever order. So each save notes in the settings
+// what the others were: whoever finds one that is still to come waits for it, and a save doesn't pass for one that knew it.
+#pragma once
+#include <string>
+#include <vector>
+
+class TFileSet;
+class TIni;
+
+/// Files that are older than the save that the settings are of; and those that have come just now, from another save or in part.
+/// What people change there by hand is none of them.
+std::vector<std::string> LateFiles(const std::string &campaignFolder);
+
+/// Somebody has saved it elsewhere, and a tool has brought it a moment ago: what names it may still be to come.
+bool HasJustCome(const std::string &path);
+
+/// A save that writes over what is still to come doesn't know it. What it leaves alone comes all the same.
+bool WritesOverUnseen(const TFileSet &set, const std::string &campaignFolder);
+/// What the files will be after `set`. Those that are still to come stay noted as they will be, when it leaves them alone; none
+/// is on its way into a new folder.
+void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignFolder, bool isNew);
+/// Nothing is on its way.
+void ForgetLateFiles(const std::string &campaignFolder);
