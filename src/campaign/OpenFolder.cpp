@@ -71,9 +71,10 @@ TOpenFolder::~TOpenFolder() {
 
 bool TOpenFolder::IsGone() const {
   if (handle_ < 0) return !DirectoryExists(path_); // it had gone before it was opened
-  if (IsFolderOf(handle_, path_)) return false;
+  // A sync tool deletes the files one by one, but not the marks of this program nor what isn't saved, so the folder stays.
+  if (!FileExists(path_ + CampaignFile::Html)) return true;
   // A restored archive takes the place of the former state.
-  return !FileExists(path_ + CampaignFile::Html) || !MovedTo().empty();
+  return !IsFolderOf(handle_, path_) && !MovedTo().empty();
 }
 
 std::string TOpenFolder::PathNow() const {

@@ -58,7 +58,8 @@ int CountReached(const std::string &folder) {
 std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, const std::string &excludedFolder) {
   std::vector<TCampaignEntry> campaigns;
   for (const TCampaignFolder &folder : CampaignFolders(campaignsFolder))
-    if (campaignsFolder + folder.Name + "/" != excludedFolder)
+    if (const std::string path = campaignsFolder + folder.Name + "/";
+        path != excludedFolder && (!folder.CampaignId.empty() || !GetFiles(path, "*", true).empty()))
       campaigns.push_back({folder.Name, DateOfId(folder.CampaignId)});
   SortByName(campaigns);
   return campaigns;

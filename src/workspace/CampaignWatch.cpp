@@ -19,7 +19,9 @@
 #include "workspace/CopiedCampaign.h"
 #include "workspace/SharedEntries.h"
 #include "workspace/Workspace.h"
+#include <QScopeGuard>
 #include <QScopedValueRollback>
+#include <filesystem>
 #include <utility>
 
 namespace {
@@ -29,6 +31,7 @@ constexpr int WatchInterval = 500; // milliseconds
 constexpr int LooksAfterSave = 2;
 constexpr int LooksForRecord = 10;
 constexpr int LooksForOthers = 140;     // files of the same save: sync tools bring one after the other
+constexpr int LooksForDeleted = 6;      // the same when they take them away, or put them back
 constexpr int LooksForAllRecords = 120; // a minute
 
 std::string WhenInWords(TDateTime time) {
@@ -181,7 +184,8 @@ void TCampaignWatch::LookByItself() {
   if (isSending_ && w_.Sending.Stage() > SendStage::Registering) pen_.LetGo();
   if (isLooking_ || !campaign.Place() || IsWorking() || (isFree_ && !isFree_())) return;
   if (const FolderState state = LookAtFolder(); state != FolderState::There) {
-    if (state != FolderState::Away && !isGonePutOff_) Look();
+    const bool mayComeBack = DirectoryExists(campaign.Folder) && ++looksAtHalf_ <= LooksForDeleted;
+    if (state != FolderState::Away && !isGonePutOff_ && !mayComeBack) Look();
     return;
   }
   TakeSharedEntries(w_);
@@ -410,6 +414,10 @@ TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
                                       : std::vector<std::string>{"qsOtherKeepBoth", "qsOpenAnother"}});
   isGonePutOff_ = true;
   if (!act) return Found::Undecided;
+  const QScopeGuard tidy([folder = campaign.Folder] { // its name is free again when nothing is left there
+    std::error_code ignored;
+    std::filesystem::remove(folder, ignored);
+  });
   if (act == "qsOpenAnother") w_.Campaigns.LeaveGone();
   else if (act == "qsOtherKeepBoth") return KeepAsAnother();
   else if (const std::string now = PlaceNow(campaign, w_.Folders.Campaigns); !now.empty()) w_.Campaigns.FollowTo(now);

@@ -12,6 +12,7 @@
 #include "shared/StoredPaths.h"
 #include "support/Share.h"
 #include "support/WaitUntil.h"
+#include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/StoredSending.h"
@@ -22,6 +23,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::SizeIs;
 using Found = TCampaignWatch::Found;
 
 class CampaignWatch : public TWorkspaceOnDisk {
@@ -333,6 +335,23 @@ TEST_F(CampaignWatch, ADeletedCampaignLeavesWhatIsOpen) {
   EXPECT_EQ(other.Campaign.Folder, Folder("Saved"));
   EXPECT_EQ(Values(other, "Envoyé"), "1||");
   EXPECT_FALSE(DirectoryExists(Folder("Shared")));
+}
+
+/// A sync tool deletes its files, but not the marks of the program that has it open.
+TEST_F(CampaignWatch, ACampaignOfWhichOnlyMarksAreLeftIsGone) {
+  other.Campaign.Content.SetText("Unsaved");
+  EXPECT_EQ(other.Watch.Look(), Found::Nothing); // has the pen from here on
+  for (const std::string &file : GetFiles(Folder("Shared"), "*", true)) DeleteFile(file);
+  for (const TSubFolder &part : GetFolders(Folder("Shared"))) DelTree(Folder("Shared") + part.name);
+  ASSERT_TRUE(FileExists(Folder("Shared") + ".pen"));
+  ask.Answer(Modal::Yes); // "New campaign with my version"
+  ask.AnswerText("Saved");
+  EXPECT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("isn't in its place anymore")));
+  EXPECT_EQ(other.Campaign.Folder, Folder("Saved"));
+  EXPECT_EQ(ReadFile(Folder("Saved") + CampaignFile::Text), "Unsaved");
+  Campaigns().ForgetOpen();
+  EXPECT_THAT(GetCampaigns(workspace->Folders.Campaigns), SizeIs(1));
 }
 
 TEST_F(CampaignWatch, AMissingFileIsNoEmptyList) {

@@ -41,7 +41,10 @@ TEST(RecentCampaigns, NineAreKept) {
 
 TEST(CampaignList, NamesDatesAndSummaries) {
   const TTemporaryFolder disk;
-  for (const char *name : {"été", "Automne", "zéro", "open", RecordsFolder}) ForcePath(disk / name);
+  for (const char *name : {"été", "Automne", "zéro/Html", "open", "deleted/Html", RecordsFolder})
+    ForcePath(disk / name);
+  WriteFile(disk / "zéro/Html/Content.html", "");
+  WriteFile(disk / "deleted/.pen", "somebody has it open"); // a sync tool leaves that
   WriteFile(disk / "été/PREFERENCES.INI",
             "[Others]\nCampaignID=07D8021D0B29\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
   WriteFile(disk / "Automne/Preferences.ini",
