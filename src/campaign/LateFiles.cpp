@@ -49,9 +49,11 @@ bool IsToCome(const std::string &path, const TNote &note) {
 
 constexpr int64_t untilOthersCome = 60; // seconds
 
-/// A tool is still at work on it.
-bool MayBeCut(const std::string &path, const TNote &note) {
-  return FileSize(path) < note.Size && std::time(nullptr) - SecondsOf(path) < untilOthersCome;
+/// A tool is still at work on it: there are fewer people than the settings say.
+bool MayBeCut(const std::string &list, const TNote &note, int64_t people) {
+  if (FileSize(list) >= note.Size || std::time(nullptr) - SecondsOf(list) >= untilOthersCome) return false;
+  const std::string text = ReadFile(list);
+  return std::ranges::count(text, '\n') <= people; // the first line names the columns
 }
 
 struct TSavedSettings {
@@ -88,7 +90,8 @@ std::vector<std::string> LateFiles(const std::string &campaignFolder) {
       const std::string path = campaignFolder + file;
       const std::optional<TNote> note = NoteOf(settings.Ini, file);
       if (!note || !FileExists(path)) continue;
-      const bool isCut = file == CampaignFile::Recipients && MayBeCut(path, *note);
+      const bool isCut =
+          file == CampaignFile::Recipients && MayBeCut(path, *note, settings.Ini.ReadInteger("Others", "DestCount"));
       if (isCut || IsToCome(path, *note) || (HasJustCome(path) && !Fits(path, *note))) late.emplace_back(file);
     }
   } catch (const EFileError &) {

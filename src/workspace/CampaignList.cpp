@@ -53,13 +53,22 @@ int CountReached(const std::string &folder) {
   return count;
 }
 
+/// A sync tool deletes a campaign, but not the marks of a program that has it open.
+bool HasFiles(const std::string &folder) {
+  try {
+    return !GetFiles(folder, "*", true).empty();
+  } catch (const EFileError &) {
+    return true; // who opens it is told
+  }
+}
+
 } // namespace
 
 std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, const std::string &excludedFolder) {
   std::vector<TCampaignEntry> campaigns;
   for (const TCampaignFolder &folder : CampaignFolders(campaignsFolder))
     if (const std::string path = campaignsFolder + folder.Name + "/";
-        path != excludedFolder && (!folder.CampaignId.empty() || !GetFiles(path, "*", true).empty()))
+        path != excludedFolder && (!folder.CampaignId.empty() || HasFiles(path)))
       campaigns.push_back({folder.Name, DateOfId(folder.CampaignId)});
   SortByName(campaigns);
   return campaigns;

@@ -289,7 +289,9 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
       return Found::Undecided;
     }
   }
-  if (!isDisputed && !MissingFiles(campaign.Folder).empty()) {
+  std::vector<std::string> late = MissingFiles(campaign.Folder);
+  if (campaign.Recipients.GetChangedFromDisk()) std::erase(late, CampaignFile::Recipients); // somebody has put it there
+  if (!isDisputed && !late.empty()) {
     if (!AreFilesThere(w_.Ask, campaign.Folder)) {
       putOff_ = newer->Campaign.Seen;
       return Found::Undecided;
