@@ -317,7 +317,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
     files.Put(CampaignFile::Preferences, ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) {
                 preferences.SavePreferencesIni(ini, Content);
                 TSeenFiles::CountSave(ini, mark, hasSeenLast);
-                NoteFiles(ini, files, folder, !seen);
+                NoteFiles(ini, files, folder);
               }));
   });
   save.Put(CampaignFile::Header, [&] {

@@ -110,15 +110,12 @@ bool WritesOverUnseen(const TFileSet &set, const std::string &campaignFolder) {
          });
 }
 
-void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignFolder, bool isNew) {
-  constexpr int64_t longestWay = 86'400; // what hasn't come in a day was put back there by somebody
+void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignFolder) {
   for (const char *file : Noted) {
-    const std::string path = campaignFolder + file, place = set.PlaceOf(file);
+    const std::string place = set.PlaceOf(file);
     const std::optional<TNote> former = NoteOf(settings, file);
-    const bool isLeft = former && !isNew && place == path;
-    if (isLeft && std::time(nullptr) - former->Time < longestWay && IsToCome(path, *former)) continue;
     if (!FileExists(place)) settings.EraseKey(Section, file);
-    else if (!isLeft || !Fits(place, *former))
+    else if (place != campaignFolder + file || !former || !Fits(place, *former))
       settings.WriteString(Section, file,
                            std::to_string(SecondsOf(place)) + " " + std::to_string(FileSize(place)) + " " +
                                DigestOfFile(place));

@@ -16,8 +16,7 @@ bool HasJustCome(const std::string &path);
 
 /// A save that writes over what is still to come doesn't know it. What it leaves alone comes all the same.
 bool WritesOverUnseen(const TFileSet &set, const std::string &campaignFolder);
-/// What the files will be after `set`. Those that are still to come stay noted as they will be, when it leaves them alone; none
-/// is on its way into a new folder.
-void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignFolder, bool isNew);
+/// What the files will be after `set`.
+void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignFolder);
 /// Nothing is on its way.
 void ForgetLateFiles(const std::string &campaignFolder);
