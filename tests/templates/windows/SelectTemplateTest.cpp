@@ -5,6 +5,7 @@
 #include "online/InternetContext.h"
 #include "peers/RawServer.h"
 #include "shared/Archive.h"
+#include "shared/FileTrees.h"
 #include "shared/Folders.h"
 #include "shared/Services.h"
 #include "support/Person.h"
@@ -21,6 +22,7 @@ using testing::HasSubstr;
 class SelectTemplate : public TWindowTest {
 protected:
   void SetUp() override {
+    DelTree(workspace.Folders.Campaigns + "Spring"); // of the last test
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(workspace.Folders.Campaigns + "Spring/"));
     std::filesystem::remove_all(own);
     UseService("http://127.0.0.1:9/"); // nobody there
