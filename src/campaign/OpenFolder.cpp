@@ -71,10 +71,11 @@ TOpenFolder::~TOpenFolder() {
 
 bool TOpenFolder::IsGone() const {
   if (handle_ < 0) return !DirectoryExists(path_); // it had gone before it was opened
+  const bool hasMessage = FileExists(path_ + CampaignFile::Html);
   // A sync tool deletes the files one by one, but not the marks of this program nor what isn't saved, so the folder stays.
-  if (!FileExists(path_ + CampaignFile::Html)) return true;
+  if (IsFolderOf(handle_, path_)) return !hasMessage && !FileExists(path_ + CampaignFile::Preferences);
   // A restored archive takes the place of the former state.
-  return !IsFolderOf(handle_, path_) && !MovedTo().empty();
+  return !hasMessage || !MovedTo().empty();
 }
 
 std::string TOpenFolder::PathNow() const {

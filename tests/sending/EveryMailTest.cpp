@@ -236,7 +236,8 @@ struct TSent {
 };
 
 TSent SendBothWays(unsigned seed, const std::string &folder) {
-  for (const char *part : {"Recipients/", CampaignFolder::Attached}) ForcePath(folder + part);
+  for (const char *part : {"Recipients/", "Html/", CampaignFolder::Attached}) ForcePath(folder + part);
+  WriteFile(folder + CampaignFile::Html, ""); // else somebody has deleted the campaign
   const TCampaignByChance campaign(seed, folder);
   TSent sent{.Seed = seed};
   for (const TPerson &person : People) sent.Expected[person.Email] = Expected(campaign, person);
