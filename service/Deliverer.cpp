@@ -14,6 +14,7 @@
 #include <limits>
 #include <map>
 #include <regex>
+#include <set>
 #include <unordered_set>
 
 namespace {
@@ -70,6 +71,7 @@ struct TDeliverer::TPass {
   int64_t delivered = 0, bounced = 0;
   int failures = 0, limits = 0;            // in a row
   std::map<std::string, int> limited = {}; // the same for the people of each domain
+  std::set<std::string> reached = {};      // two domains, to know that there are others
   bool hasBegun = false, isStopped = false, hasProblem = !session.Problem.empty();
   struct TRefusal {
     int64_t number;
@@ -323,6 +325,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     ++pass.delivered;
     pass.failures = pass.limits = 0;
     pass.limited.erase(EmailDomain(delivery.Address));
+    if (pass.reached.size() < 2) pass.reached.insert(EmailDomain(delivery.Address));
     busy_.Note(std::time(nullptr));
     if (std::exchange(pass.hasProblem, false)) store_.SetProblem(pass.session.Id, "");
     return TakeRefusals(pass);
@@ -340,8 +343,13 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   const int64_t since = std::time(nullptr) - pass.session.Start;
   const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
   if (answer.IsAboutAll() && since <= longestLimit) { // enough messages for today, say: that may go on for days
-    if (answer.IsLater()) ++pass.limited[EmailDomain(delivery.Address)];
-    if (answer.IsLater() ? ++pass.limits == mostLimits : ++pass.failures == mostFailures)
+    // So may a refusal be, where others have just been reached.
+    const std::string domain = EmailDomain(delivery.Address);
+    const bool mayBeOfProvider = answer.IsLater() || std::ranges::any_of(pass.reached, [&](const std::string &other) {
+                                   return other != domain;
+                                 });
+    if (mayBeOfProvider) ++pass.limited[domain];
+    if (mayBeOfProvider ? ++pass.limits == mostLimits : ++pass.failures == mostFailures)
       throw ESpamError(delivery.Reply);
     return;
   }

@@ -106,7 +106,7 @@ bool WritesOverUnseen(const TFileSet &set, const std::string &campaignFolder) {
   return settings.Late == CampaignFile::Header || std::ranges::any_of(Noted, [&](const char *file) {
            const std::string path = campaignFolder + file;
            const std::optional<TNote> note = NoteOf(settings.Ini, file);
-           return note && set.PlaceOf(file) != path && IsToCome(path, *note);
+           return note && set.PlaceOf(file) != path && (FileExists(path) ? IsToCome(path, *note) : note->Size > 0);
          });
 }
 

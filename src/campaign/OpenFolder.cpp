@@ -59,9 +59,13 @@ bool IsThrownAway(const std::string &path) {
 
 } // namespace
 
+static bool HasCampaign(const std::string &folder) {
+  return FileExists(folder + CampaignFile::Html) || FileExists(folder + CampaignFile::Preferences);
+}
+
 TOpenFolder::TOpenFolder(const std::string &campaignFolder)
-    : path_(AddEndSlash(campaignFolder)), handle_(open(path_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
-      mark_(MarkAsOpen(path_)) {
+    : path_(AddEndSlash(campaignFolder)), hadCampaign_(HasCampaign(path_)),
+      handle_(open(path_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)), mark_(MarkAsOpen(path_)) {
   RememberDisk(DiskOf(path_));
 }
 
@@ -71,11 +75,10 @@ TOpenFolder::~TOpenFolder() {
 
 bool TOpenFolder::IsGone() const {
   if (handle_ < 0) return !DirectoryExists(path_); // it had gone before it was opened
-  const bool hasMessage = FileExists(path_ + CampaignFile::Html);
   // A sync tool deletes the files one by one, but not the marks of this program nor what isn't saved, so the folder stays.
-  if (IsFolderOf(handle_, path_)) return !hasMessage && !FileExists(path_ + CampaignFile::Preferences);
+  if (IsFolderOf(handle_, path_)) return hadCampaign_ && !HasCampaign(path_);
   // A restored archive takes the place of the former state.
-  return !hasMessage || !MovedTo().empty();
+  return !FileExists(path_ + CampaignFile::Html) || !MovedTo().empty();
 }
 
 std::string TOpenFolder::PathNow() const {

@@ -25,6 +25,7 @@ public:
 
 private:
   const std::string path_;
+  const bool hadCampaign_;
   const int handle_;
   std::unique_ptr<TLockFile> mark_;
 };

@@ -241,6 +241,7 @@ TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
 
 struct TRecord::TFile {
   std::vector<std::string> Head;  // id, computer, its start, letter, message
+  bool IsKnown = false;           // something of it was read once
   size_t Read = 0;                // bytes
   std::string Announced, Message; // keys with a blank behind each
   std::string OfLetter;           // those of the latest message whom the followed letter has reached by it
@@ -378,13 +379,14 @@ bool TRecord::Read(Sender sender) {
   const std::map<std::string, TSource> sources = Sources();
   const bool wasSent = std::exchange(isSent_, sender == Sender::Others && TSendRecord::IsInUse(places_));
   std::vector<TNews> news = News(sources);
+  ++looks_;
   if (news.empty() && wasSent == isSent_ && (!awaitedUntil_ || std::time(nullptr) < awaitedUntil_)) return false;
   bool isOther = false;
   for (const TNews &each : news) isOther |= Learn(each.Text);
   if (isOther && std::ranges::any_of(*files_, [](const auto &file) { return file.second.Read > 0; })) {
     people_ = {}; // what was counted may count no more
     letterCount_ = 0;
-    for (auto &[id, file] : *files_) file = {.Head = file.Head};
+    for (auto &[id, file] : *files_) file = {.Head = file.Head, .IsKnown = file.IsKnown};
     news = News(sources);
     takenBack_ = {};
     ended_.clear();
@@ -605,7 +607,7 @@ void TRecord::ForgetLetter() {
 void TRecord::Take(const TNews &news) {
   TFile &file = *news.File;
   const std::string_view text = news.Text;
-  const bool hasGrown = file.Read > 0;
+  const bool wasThere = file.Read > 0, isNew = !std::exchange(file.IsKnown, true);
   for (size_t from = 0, end; (end = text.find('\n', from)) != text.npos; from = end + 1) {
     const std::string_view line = text.substr(from, end - from), rest = line.substr(std::min<size_t>(2, line.size()));
     if (line.starts_with("a ") || line.starts_with("? ")) file.IsOpen = file.IsOfSend();
@@ -641,6 +643,8 @@ void TRecord::Take(const TNews &news) {
   }
   file.Read += text.size();
   const std::string send = SendOf(file.Head[0]);
+  // One that has come since the last look goes on, too, unless a tool brings it from last week.
+  const bool hasGrown = wasThere || (isNew && looks_ > 1 && file.AwaitedUntil() > 0);
   if (hasGrown && file.IsOpen && (atWork_.empty() || send < atWork_)) atWork_ = send;
 }
 

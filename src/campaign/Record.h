@@ -267,6 +267,7 @@ private:
   TClock ended_; // how far no send was cut off
   TKeyCounts people_;
   std::map<std::string, Doubt, std::less<>> doubtful_;
+  int looks_ = 0;
   int64_t awaitedUntil_ = 0; // seconds since 1970, see Doubt::Awaited
   bool isSent_ = false;      // just now
   bool hasNews_ = false;

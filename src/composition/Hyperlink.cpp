@@ -96,9 +96,7 @@ bool THyperlinkEdit::Tracked() const {
   return tracked_.value_or((!link || link->Tracked) && !IsDormant());
 }
 
-bool THyperlinkEdit::IsDormant() const {
-  return !content_.TrackingActive && !former_.empty() && !tracked_ && !unsubscribes_;
-}
+bool THyperlinkEdit::IsDormant() const { return !content_.TrackingActive && !tracked_ && !unsubscribes_; }
 
 void THyperlinkEdit::Track(bool on) {
   tracked_ = on;

@@ -409,6 +409,8 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       Change([](TMailProgress &progress) { ++progress.Counts.Errors; });
       Log(letter, delivery.State == DeliveryState::Failed ? error : Loc("qsBadAddress") + " " + reason);
       AddUnreached(TUnreached::Refused, letter, reason);
+      letter.Reason = reason;
+      if (hasDelivered_ && TServerAnswer(reason, AnswerTo::Message).IsAboutAll()) SeeWhetherDomainIsFull(letter);
     }
   }
 }

@@ -291,7 +291,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   }
   std::vector<std::string> late = MissingFiles(campaign.Folder);
   if (campaign.Recipients.GetChangedFromDisk()) std::erase(late, CampaignFile::Recipients); // somebody has put it there
-  if (!isDisputed && !late.empty()) {
+  if (!late.empty()) {
     if (!AreFilesThere(w_.Ask, campaign.Folder)) {
       putOff_ = newer->Campaign.Seen;
       return Found::Undecided;

@@ -161,6 +161,23 @@ TEST_F(Record, WhatIsDecidedAboutASendThatGoesOnSaysNothingOfItsNextPeople) {
   EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Nobodys)), "b");
 }
 
+TEST_F(Record, ASendThatComesAfterTheFirstLookGoesOn) {
+  MakeRecordFolder(places);
+  const auto lines = [](const char *id) {
+    return "sent 1 " + std::string(id) + " another-computer start letter 5\n? " + Key('a') + "\n+\n";
+  };
+  WriteFile(places.Shared + "1-77.sent", lines("1-77"));
+  TRecord record(places);
+  record.Read(TRecord::Sender::This);
+  EXPECT_EQ(record.SendAtWork(), "") << "its program may have been killed";
+  WriteOld(places.Shared + "2-88.sent", lines("2-88"));
+  record.Read(TRecord::Sender::This);
+  EXPECT_EQ(record.SendAtWork(), "") << "of last week";
+  WriteFile(places.Shared + "3-99.sent", lines("3-99"));
+  record.Read(TRecord::Sender::This);
+  EXPECT_EQ(record.SendAtWork(), "99");
+}
+
 TEST_F(Record, NobodyIsAskedAboutASendThatMayGoOnElsewhere) {
   MakeRecordFolder(places);
   const std::string path = places.Shared + "1-77.sent", half = "sent 1 1-77 another-computer start letter 5\na " +

@@ -93,6 +93,7 @@ TEST(Hyperlink, WithoutTrackingALinkIsFollowedOnWishOnly) {
   EXPECT_TRUE(content.Links.Find("http://e.org/a")->Tracked); // once the campaign is followed again
   link.Track(true);
   EXPECT_TRUE(link.Result().Tracked);
+  EXPECT_FALSE(THyperlinkEdit(content, false, "").Tracked()) << "who has switched it off isn't asked again";
 
   EXPECT_FALSE(HintOfLink(content, "http://e.org/a", "").Tracked);
   content.Change([](TMessageRecords &message) { message.TrackingActive = true; });

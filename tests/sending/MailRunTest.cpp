@@ -312,6 +312,19 @@ TEST_F(MailRun, NobodyWaitsForAProviderThatTakesNoMore) {
   }
 }
 
+TEST_F(MailRun, AProviderThatTakesTheMessageForSpamStopsNobodyElse) {
+  TMailPlan plan = Plan(40);
+  for (int i = 0; i < 40; ++i)
+    plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + (i / 10 == 1 ? "@strict.example" : "@x.example"));
+  server.OnMessage = [](const TMailServer::TMail &mail) {
+    return mail.Text.find("@strict.example") == std::string::npos ? "" : "554 5.7.1 Message rejected as spam";
+  };
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_EQ(run.Progress().Counts.Delivered, 30);
+  EXPECT_EQ(run.Unreached().size(), 10U) << "each is named";
+}
+
 TEST_F(MailRun, FewWhoAreRefusedKeepNobodyFromTheMessageWhoWasPutOff) {
   std::atomic<bool> isGreylisted = true;
   server.OnMessage = [&](const TMailServer::TMail &mail) -> std::string {

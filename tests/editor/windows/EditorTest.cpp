@@ -443,6 +443,19 @@ TEST_F(TEditorTest, BehindAPictureOrALineOneGoesOnInTheSameFont) {
       }
 }
 
+TEST_F(TEditorTest, PastedLinesStayInTheirCell) {
+  for (const char *end : {"", "\n"}) {
+    Show("<table><tr><td>A</td><td>B</td></tr></table>");
+    GoTo("A", Behind);
+    editor.SetSelText(std::string("1\n2\n3") + end);
+    EXPECT_EQ(
+        Eval("[...document.querySelectorAll('td')].map(cell => cell.innerText.trim().replace(/\\n+/g, '|')).join(';')")
+            .toString()
+            .toStdString(),
+        "A1|2|3;B");
+  }
+}
+
 TEST_F(TEditorTest, ALineWithinATextKeepsItsLooksOnBothSides) {
   for (const char *text : {"<p style=\"margin: 0\"><span style=\"font: 15px Arial; color: green\">Hello you</span></p>",
                            "<div style=\"font: 15px Arial; color: green\">Hello you</div>",

@@ -652,8 +652,9 @@
     for (let e = first.parentElement; first.nodeType === 3 && e.matches('a,b,big,code,em,font,i,s,small,span,strong,u'); e = e.parentElement)
       if (e.localName !== 'a') around.unshift(e);
     run('insertParagraph');
-    if (lines.at(-1)) run('insertText', lines.at(-1).replace(/\t/g, '\u00a0\u00a0\u00a0 '));
-    const at = selection().focusNode, block = editor.paragraphOf(at) || at, all = document.createDocumentFragment();
+    // In an empty line the cursor may stand in the cell around it.
+    run('insertText', lines.at(-1).replace(/\t/g, '\u00a0\u00a0\u00a0 ') || '.');
+    const {focusNode: at, focusOffset} = selection(), block = editor.paragraphOf(at) || at, all = document.createDocumentFragment();
     block.removeAttribute?.('id');
     for (const line of lines.slice(1, -1)) {
       const paragraph = block.cloneNode(false);
@@ -664,6 +665,11 @@
       all.append(paragraph);
     }
     block.before(block.localName === 'li' ? all : asOne(all));
+    if (!lines.at(-1)) {
+      at.deleteData(focusOffset - 1, 1);
+      selection().setPosition(at, focusOffset - 1);
+      if (!at.data) at.replaceWith(document.createElement('br')), selection().setPosition(block, 0);
+    }
     reveal();
   }
   const text = value => value.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
