@@ -16,6 +16,7 @@
 #include "sending/ReturnedMails.h"
 #include "session/CampaignFolders.h"
 #include "session/Session.h"
+#include "shared/Ask.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include <map>
@@ -48,20 +49,25 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
 }
 
 /// Whoever copies a campaign may forget to write the new text.
-static std::unordered_set<std::string> PeopleOfRecords(const TCampaign &campaign,
-                                                       const std::vector<std::string> &records,
+static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, const std::vector<std::string> &records,
                                                        const std::vector<std::string> &message,
                                                        const TReturnedMails &returned) {
+  const TCampaign &campaign = session.Campaign;
   const bool hasBegun = campaign.Reached.Count() > 0;
   std::unordered_set<std::string> people;
-  for (const std::string &id : records) {
-    if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
+  const auto read = [&](const std::string &id) {
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     record.Follow(message);
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
       if (!returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
     });
+  };
+  constexpr int64_t longRecord = 1'000'000; // bytes: others are read in a moment
+  for (const std::string &id : records) {
+    if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
+    if (SizeOfRecord(RecordPlacesOf(campaign.Folder, id)) < longRecord) read(id);
+    else session.Ask.RunWithProgress(Loc("qsCheckingRecipients"), false, [&](TProgress &) { read(id); });
   }
   return people;
 }
@@ -70,7 +76,7 @@ std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
   const std::vector<std::string> message = DigestsOfMessage(session);
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   if (records.empty()) return {};
-  return PeopleOfRecords(session.Campaign, records, message,
+  return PeopleOfRecords(session, records, message,
                          TReturnedMails(session.Folders.Campaigns, session.Folders.Blacklists, records));
 }
 
@@ -84,7 +90,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   if (!campaign.Record || records.empty()) return {};
   const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
-  std::unordered_set<std::string> people = PeopleOfRecords(campaign, records, message, returned);
+  std::unordered_set<std::string> people = PeopleOfRecords(session, records, message, returned);
   std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
   if (people.empty()) return {};
   std::unordered_set<std::string> all = people; // with their other addresses
