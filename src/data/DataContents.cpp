@@ -17,7 +17,9 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::FirstName, "qsDTL_fcFirstName",
      "prenom|first|firstname|first name|fname|forename|givenname|given name|vorname|nombre"},
     {ContentKind::LastName, "qsDTL_fcLastName",
-     "nom|name|last|lastname|last name|lname|surname|nachname|familienname|zuname|apellido|apellidos"},
+     "nom|name|last|lastname|last name|lname|surname|nachname|familienname|zuname|apellido|apellidos|nom complet|full "
+     "name|fullname|contact name|voller name|vollstandiger name|ansprechpartner|kontaktperson|nombre completo|nombre y "
+     "apellidos|persona de contacto"},
     {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion|rue|street|strasse|strase|straße"},
     {ContentKind::ExtraAddress, "qsDTL_fcExtraAddress",
      "complement adresse|complement d'adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},

@@ -498,6 +498,20 @@ TEST_F(WhoIsWho, WhoHasTakenOverAnAddressIsNamedAlsoBesideHisPredecessor) {
   }
 }
 
+TEST_F(WhoIsWho, WhoHasTheMessageIsKnownByHisNameUnderWhateverHeading) {
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", "Email;Name;Telefon\nclara@x.example;Clara Conrad;0351 778899\n"
+                                                     "b@x.example;Luc Blanc;0351 112233\n")),
+            2);
+  campaign.Reached.RazSent(List(), true);
+  ask.Answer(Modal::Yes); // not again
+  recipients.Complete(RecipientsTextImport(
+      "Ansprechpartner;Telefon;Email\nClara Conrad;0351 778899;new@y.example\nLuc Blanc;0351 112233;luc@y.example\n",
+      "june.csv"));
+  ASSERT_THAT(ask.Asked, Not(testing::IsEmpty()));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("new@y.example"));
+}
+
 /// Else her next address would get the message again.
 TEST_F(WhoIsWho, WhoMarriesIsNobodyElse) {
   Open("Email\r\n");
