@@ -16,6 +16,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/StoredSending.h"
+#include <chrono>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -392,6 +393,16 @@ TEST_F(CampaignWatch, KnowsWhatColleaguesSendInCampaignsThatNobodyHasOpenHere) {
   TSendRecord({places.Shared, ""}, "letter").Write(std::vector{std::string(22, 'a')}, MessageFate::Arrived);
   workspace->Watch.Start([] { return true; });
   EXPECT_TRUE(WaitUntil([&] { return !GetFiles(places.Own, "*").empty(); }));
+}
+
+TEST_F(CampaignWatch, AListThatASendHasWrittenIsNotLateWhereAToolBringsIt) {
+  Send(*workspace, 0);
+  ASSERT_TRUE(Campaign().SaveRecipients(ask));
+  const std::string list = Folder("Shared") + CampaignFile::Recipients;
+  for (const auto ago : {std::chrono::seconds(10), std::chrono::seconds(3600)}) { // such tools keep the time of a file
+    std::filesystem::last_write_time(list, std::filesystem::file_time_type::clock::now() - ago);
+    EXPECT_THAT(MissingFiles(Folder("Shared")), IsEmpty());
+  }
 }
 
 TEST_F(CampaignWatch, ANameThatAColleagueHasJustTakenIsHis) {
