@@ -550,6 +550,21 @@ TEST_F(SyncedCampaign, TheOpenOneTakesNoHalfOfASave) {
   EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 3);
 }
 
+TEST_F(SyncedCampaign, WhoTakesTheOtherVersionHearsWhatIsStillToCome) {
+  SaveMore();
+  bob->Campaign.Content.SetText("Bob's");
+  Bring(anns, bobs, IsList);
+  ask.Answer(Modal::No); // "Keep the other version"
+  ask.Answer(Modal::No); // "Later"
+  EXPECT_EQ(bob->Watch.Look(), Found::Undecided);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(CampaignFile::Recipients));
+  EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 2);
+  Bring(anns, bobs);
+  ask.Answer(Modal::No);
+  EXPECT_EQ(bob->Watch.Look(), Found::Asked);
+  EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 3);
+}
+
 /// The campaigns lie on a share.
 class AbsentShare : public TWorkspaceOnDisk {
 protected:
