@@ -148,9 +148,11 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       for (const char *own : {"TestEmails", "LastImportFile", "SourceURL"}) ini.EraseKey("Others", own);
       // An agency's campaign may have had other customers.
       const std::string sender = TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email");
-      const std::vector<std::string> customers = ParseTokens(ini.ReadString("Others", "SentFor"), " ");
-      if (const std::string own = CompanyOf(Trim(sender)); !customers.empty())
-        ini.WriteString("Others", "SentFor", std::ranges::find(customers, own) == customers.end() ? "?" : own);
+      for (const char *key : {"SentFor", "PeopleOf"}) {
+        const std::vector<std::string> customers = ParseTokens(ini.ReadString("Others", key), " ");
+        if (const std::string own = CompanyOf(Trim(sender)); !customers.empty())
+          ini.WriteString("Others", key, std::ranges::find(customers, own) == customers.end() ? "?" : own);
+      }
       if (ini.ReadBool("Routing", "UseRouting", false)) // nobody has looked whose login a copy still has
         ini.EraseKey("SMTP", "UserName");
       settings = ini.Text();

@@ -8,6 +8,7 @@ std::string WrittenText(const TCampaignDocument &campaign) {
   const TMessageContent &content = campaign.Content;
   TCampaignPreferences settings = campaign.Preferences;
   settings.ForgetSending();
+  settings.PeopleOf.clear();
   settings.DestCount = settings.MessageIdLength = settings.BoundaryFirstLength = settings.BoundarySecondLength = 0;
   TIni preferences, header;
   settings.SavePreferencesIni(preferences, content);

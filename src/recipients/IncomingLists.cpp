@@ -104,7 +104,7 @@ TListHistory::TBeside TIncomingLists::Source(std::vector<std::string> moved) {
   return [this, moved = std::move(moved), areReached = std::make_shared<bool>(false)] {
     const TCampaignPreferences &now = campaign_.Preferences;
     const bool wereReached = std::exchange(*areReached, true); // the step follows, or its return
-    return [this, file = now.LastImportFile, since = now.PeopleSince, tables = now.AutoUpdate,
+    return [this, file = now.LastImportFile, since = now.PeopleSince, owners = now.PeopleOf, tables = now.AutoUpdate,
             renewed = campaign_.Renewed, moved, areReached, wereReached] {
       *areReached = wereReached;
       if (!moved.empty() && wereReached) campaign_.Reached.ReachElsewhere(List(), moved);
@@ -113,6 +113,7 @@ TListHistory::TBeside TIncomingLists::Source(std::vector<std::string> moved) {
       campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
         settings.LastImportFile = file;
         settings.PeopleSince = since;
+        settings.PeopleOf = owners;
         settings.AutoUpdate = tables;
       });
     };
@@ -494,6 +495,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
     if (!before) settings.PeopleSince = std::to_string(UTCTimeIn(campaign_.Folder).Milliseconds());
+    if (!before) settings.PeopleOf.clear();
     settings.AutoUpdate = tables;
   });
   if (!tables.empty() && !infos.IsPresent()) {

@@ -265,6 +265,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
+      peopleOf_(OtherOwnersOfPeople(session.Campaign)),
       providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
@@ -334,7 +335,7 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
 
 int TChecklist::ShowSection(std::string_view name) const {
   const auto is = [&](std::string_view section) { return EqualNoCase(name, section); };
-  if (is("SectionDestinataires")) return (checks_ & CheckFlag::Recipients) && !isTest_;
+  if (is("SectionDestinataires")) return ((checks_ & CheckFlag::Recipients) || !peopleOf_.empty()) && !isTest_;
   if (is("SectionDestinatairesTest")) return (checks_ & CheckFlag::Recipients) && isTest_;
   if (is("SectionContent")) return (checks_ & CheckFlag::Content) != 0;
   if (is("SectionHeader")) return (checks_ & CheckFlag::Header) != 0;
@@ -358,6 +359,7 @@ int TChecklist::Recipients(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionDestinatairesEmpty")) return people_ == 0;
   if (is("SectionDestinatairesCount") || is("SectionDestinatairesOK")) return people_ > 0;
+  if (is("SectionDestinatairesPeopleOf")) return !peopleOf_.empty();
   if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Faulty.Count;
   if (is("SectionDestinatairesNoted")) return unaddressed_.Noted.Count;
   if (is("SectionDestinatairesProvidersOut")) return !providersOut_.empty();
@@ -468,6 +470,8 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%BOUNCES%", HtmlToText(Trim(smtp_.Sender)));
   put("%SIGNATURE%", HtmlToText(added_.Signature));
   put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));
+  const bool isNamed = !peopleOf_.empty() && peopleOf_ != std::vector<std::string>{"?"}; // not by an archive
+  put("%PEOPLEOF%", isNamed ? " (" + HtmlToText(Joined(peopleOf_)) + ")" : "");
   put("%BLOCKLISTSOF%", HtmlToText(added_.BlocklistsOf));
   put("%FILES%", HtmlToText(added_.Files));
   put("%FILESOF%", HtmlToText(added_.FilesOf));

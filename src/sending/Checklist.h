@@ -63,6 +63,7 @@ private:
   const std::string falseWaysOut_; // links that only say that they unsubscribe, beside one that does
   const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_;
+  const std::vector<std::string> peopleOf_; // other companies
   const std::string providersOut_;
   const int tests_;
   const bool isStrangeServer_, hasStrangeBounces_;

@@ -23,6 +23,7 @@
 #include "sending/Unaddressed.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/AskUnlessNoMore.h"
+#include "session/Senders.h"
 #include "session/SharedFiles.h"
 #include "session/WebCopyLink.h"
 #include "shared/Acts.h"
@@ -280,7 +281,8 @@ bool TSendChecks::Check() {
     return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
-  if (session_.Program.CheckList != 0 &&
+  const bool hasOthersPeople = !IsTest() && !OtherOwnersOfPeople(campaign).empty();
+  if ((session_.Program.CheckList != 0 || hasOthersPeople) &&
       !dialogs_->CheckFormDoCheck(order_.Numbers, campaign.Content.HasHtml(), faults_))
     return false;
   order_.Numbers.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);

@@ -220,6 +220,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     rooms_.KeepRoutingIds();
   }
   BeginFirstSending();
+  if (!order_.IsTest()) TakePeople(session_.Campaign);
   // What the service told belongs to the campaign.
   const std::string folder = session_.Campaign.Folder, checked = DigestOfSend(session_);
   const bool isSaved = rooms_.SaveCampaign(), isCopy = folder != session_.Campaign.Folder;

@@ -505,6 +505,27 @@ void FollowSender(TSession &session, const std::string &former) {
   TakeMailsOf(campaign, former);
 }
 
+std::string OwnersOfPeople(const TCampaignDocument &campaign) {
+  const TCampaignPreferences &settings = campaign.Preferences;
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (campaign.Recipients.GetCount() == 0 || settings.CampaignId == TCampaignPreferences::SampleId) return "";
+  return settings.PeopleOf.empty() && IsEmail(sender) ? CompanyOf(sender) : settings.PeopleOf;
+}
+
+std::vector<std::string> OtherOwnersOfPeople(const TCampaignDocument &campaign) {
+  std::vector<std::string> owners = ParseTokens(campaign.Preferences.PeopleOf, " ");
+  if (Has(owners, CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail)))) owners.clear();
+  return owners;
+}
+
+void TakePeople(TCampaign &campaign) {
+  const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
+  std::vector<std::string> owners = ParseTokens(campaign.Preferences.PeopleOf, " ");
+  if (company.empty() || Has(owners, company)) return;
+  owners.push_back(company);
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.PeopleOf = Trim(TextOf(owners, ' ')); });
+}
+
 TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {
   TSmtpSetup server = campaign.Preferences.Smtp;
   const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);

@@ -117,6 +117,15 @@ void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign);
 /// nobody knows whom else the people in them have said no to, so the checklist asks about those of another company.
 void FollowSender(TSession &session, const std::string &former);
 
+// Whose people the campaign writes to: a copy has those of the customer whose it was until somebody has sent it to them.
+
+/// The companies, with blanks between them.
+std::string OwnersOfPeople(const TCampaignDocument &campaign);
+/// The same when the sender's own isn't among them; else nothing.
+std::vector<std::string> OtherOwnersOfPeople(const TCampaignDocument &campaign);
+/// They are the sender's from now on, too.
+void TakePeople(TCampaign &campaign);
+
 // What a person means who left a field empty. It is never stored: the next campaign may be another company's.
 
 /// No mail server takes a message without a sender: it is the one whom recipients see.

@@ -419,6 +419,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   TCampaignPreferences &preferences = document.Preferences;
   const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {
+    preferences.PeopleOf = OwnersOfPeople(document);
     SeparateFromOriginal(document);
     TSenders(w_).GiveBlacklists(document.Content.HeaderInfos.FromMail, preferences);
     preferences.CampaignId.clear();
@@ -598,6 +599,8 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::string source = PlaceOfFiles(); // others may have renamed it while the person was asked
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
+  if (std::string &owners = document.Preferences.PeopleOf; owners.empty())
+    owners = OwnersOfPeople(w_.Campaign.Stored());
   const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
   if (!MakeCopy(document, source, folder, copyFiles, reached)) return false;
@@ -686,12 +689,16 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
       document, source, folder,
       [&] {
         document.Load(source);
+        document.Preferences.PeopleOf = OwnersOfPeople(document);
         if (list) document.Recipients = *list;
         else if (reached == Reached::Forget) DropFormerAddresses(document.Recipients);
         if (reached == Reached::Forget)
-          document.Preferences.MaxCount = 0;                             // else the next newsletter reaches a few only
-        if (people == CopiedPeople::Nobody) document.Recipients.Clear(); // its columns stay, which the message uses
-        if (list || people == CopiedPeople::Nobody) {                    // a refresh would bring all others back
+          document.Preferences.MaxCount = 0; // else the next newsletter reaches a few only
+        if (people == CopiedPeople::Nobody) {
+          document.Recipients.Clear(); // its columns stay, which the message uses
+          document.Preferences.PeopleOf.clear();
+        }
+        if (list || people == CopiedPeople::Nobody) { // a refresh would bring all others back
           document.Preferences.AutoUpdate.clear();
           document.Renewed.clear();
         }
@@ -731,6 +738,7 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   TCampaignDocument document = NewDocument();
   if (w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) GiveSender(w_.Campaign, document);
   document.Recipients = people;
+  document.Preferences.PeopleOf = OwnersOfPeople(w_.Campaign);
   return MakeCopy(document, source, folder, [&] {
     MakeCampaignFolders(folder);
     for (const std::string_view file : {BlockedElsewhereFile, GivenPeopleFile})

@@ -71,6 +71,7 @@ constexpr TSaying settings_[] = {
     {"Others/SenderGiven", "0", Does::SaysSo},
     {"Others/SenderAgreed", "1", Does::TakesIt},
     {"Others/SentFor", "x.example", Does::TakesIt},
+    {"Others/PeopleOf", "x.example", Does::TakesIt},
     {"Others/MessageGiven", "0", Does::SaysSo},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
     {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeBounces"},

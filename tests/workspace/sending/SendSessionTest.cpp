@@ -189,6 +189,51 @@ TEST_F(SendSession, ANewLetterIsBegunAsAWholeOrNotAtAll) {
   }
 }
 
+/// An agency writes the next customer's letter in a copy of the last one's campaign, whether that was sent or not.
+TEST_F(SendSession, PeopleOfAnotherCustomerAreNamedUntilHeHasWrittenToThem) {
+  std::string named;
+  const auto look = [&] {
+    const TChecklist list(*workspace, workspace->Recipients, false, {});
+    named = list.ShowSection("SectionDestinataires") && list.ShowSection("SectionDestinatairesPeopleOf")
+                ? list.ReplaceText("%DESTCOUNT%%PEOPLEOF%")
+                : "";
+  };
+  windows.WhileChecklistIsOpen = look; // though it is switched off
+  const auto namedFor = [&](const std::string &sender) {
+    campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    look();
+    return std::exchange(named, "");
+  };
+  const auto copy = [&](const std::string &name) {
+    ask.AnswerText(name);
+    ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder()));
+  };
+  const std::string cafe = "hello@cafe.example", shop = "2 (example.org)";
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_EQ(namedFor(cafe), "") << "a new campaign begins with the last sender";
+  campaign().SetDirty(false);
+  copy("Draft");
+  EXPECT_EQ(namedFor("anna@example.org"), "") << "a colleague";
+  EXPECT_EQ(namedFor(cafe), shop);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(named, shop);
+  EXPECT_EQ(namedFor(cafe), "") << "they are the café's by now, too";
+  EXPECT_EQ(namedFor("info@hotel.example"), "2 (example.org, cafe.example)");
+  campaign().SetDirty(false);
+  copy("Other list");
+  MakeList(3);
+  EXPECT_EQ(namedFor(cafe), "");
+  campaign().SetDirty(false);
+
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  workspace->Recipients.View.MarkAll(true);
+  ask.AnswerChoice(0);
+  ask.AnswerText("Reminder");
+  ASSERT_TRUE(workspace->Campaigns.CreateFromMark(workspace->Recipients.View));
+  EXPECT_EQ(namedFor(cafe), shop);
+}
+
 TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   MakeList(2);
   const std::string picture = CopyFile2Campaign(Folder(), "a.png", "picture");
