@@ -151,8 +151,8 @@ TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former,
   settings[SenderPart::Unsubscribers].clear();                                         // the same
   if (isColleague) return settings;
   // An agency's own address serves all its customers, whose names stand before it.
-  for (const SenderPart part :
-       {SenderPart::AnswersName, SenderPart::CopiesName, SenderPart::ReceiptsName, SenderPart::Organization})
+  for (const SenderPart part : {SenderPart::Name, SenderPart::AnswersName, SenderPart::CopiesName,
+                                SenderPart::ReceiptsName, SenderPart::Organization})
     settings[part].clear();
   std::string &name = settings[SenderPart::RecipientsName], words = name;
   for (const std::string_view field : FieldsOf(name)) words = Replace(words, "{" + std::string(field) + "}", "");

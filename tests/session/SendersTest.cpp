@@ -190,6 +190,7 @@ TEST_F(Senders, ANewcomerGetsNoAddressOfTheFormerOne) {
   Type("info@new.example");
   EXPECT_THAT(Has(), ElementsAre("north", "secret of north", "", "", "me@agency.example", "<info@new.example>", "",
                                  signature, "<>", "11"));
+  EXPECT_EQ(session.Campaign.Content.HeaderInfos.FromName, "");
   const TSenders senders(session);
   const TCampaignPreferences &own = session.Campaign.Preferences;
   const auto owners = [&] {
@@ -208,6 +209,7 @@ TEST_F(Senders, ANewAddressOfTheSameCompanyKeepsItsSettings) {
   Type("news@north.example");
   own[3] = ""; // the sender hears it
   EXPECT_EQ(Has(), own);
+  EXPECT_EQ(session.Campaign.Content.HeaderInfos.FromName, "The company");
 }
 
 TEST_F(Senders, ANewCampaignIsGivenItsOwnLogin) {
