@@ -1,5 +1,6 @@
 #include "publishing/windows/WebCopyEdit.h"
 #include "publishing/windows/FTPSitesForm.h"
+#include "session/Senders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -132,7 +133,11 @@ void TWebCopyEdit::UpdateFTPControls(const std::string &chosen) {
   sites_->clear();
   for (const TUploadFtpSite &site : session_.UploadSites.Sites) sites_->addItem(QString::fromStdString(site.NickName));
   sites_->addItem(QString::fromStdString(Loc("qsNoFTPSelected")));
-  const bool isOnlyOne = chosen.empty() && session_.UploadSites.Sites.size() == 1;
+  const auto isOfAnother = [this](const TUploadFtpSite &site) {
+    return !TSenders(session_).OwnerOf(site, session_.Campaign.Content.HeaderInfos.FromMail).empty();
+  };
+  const bool isOnlyOne =
+      chosen.empty() && session_.UploadSites.Sites.size() == 1 && !isOfAnother(session_.UploadSites.Sites[0]);
   const int index = isOnlyOne ? 0 : session_.UploadSites.ExistsNickName(chosen);
   sites_->setCurrentIndex(index >= 0 ? index : sites_->count() - 1);
   sites_->setEnabled(sites_->count() > 1);

@@ -6,6 +6,7 @@
 #include "publishing/windows/LinksGrid.h"
 #include "publishing/windows/Publishing.h"
 #include "publishing/windows/WebCopyEdit.h"
+#include "session/Senders.h"
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
@@ -239,6 +240,31 @@ TEST_F(PublishingWindows, AWebCopyNeedsASiteAndANameOfItsOwn) {
   EXPECT_EQ(stored.GetItemByID(id)->Link.Text, "Read \"me\" online");
   EXPECT_EQ(stored.GetItemByID(id)->FTPNickName, "Shop");
   EXPECT_TRUE(stored.GetItemByID(TWebCopies::DefaultId));
+}
+
+/// An agency has one site so far, that of its first customer.
+TEST_F(PublishingWindows, AWebCopyBeginsOnNoSiteOfAnotherCompany) {
+  TUploadFtpSite &site = workspace.UploadSites.AddSite();
+  site.HostWebFolder = "https://north.example/";
+  TWebCopyInfos copy;
+  copy.FTPNickName = site.NickName;
+  const std::string id = workspace.WebCopies.AddItem(copy);
+  const auto siteFor = [&](const char *sender) {
+    workspace.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    std::string chosen;
+    person.Then([&](QWidget &form) {
+      chosen = form.findChild<QComboBox *>("CbFTP")->currentText().toStdString();
+      QMetaObject::invokeMethod(&form, "reject");
+    });
+    TWebCopyInfos added;
+    EXPECT_FALSE(TWebCopyEdit::EditWebCopy(workspace, added));
+    return chosen;
+  };
+  EXPECT_EQ(siteFor("info@north.example"), site.NickName);
+  workspace.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
+  TSenders(workspace).Note(workspace.Campaign);
+  EXPECT_EQ(siteFor("anna@north.example"), site.NickName);
+  EXPECT_EQ(siteFor("info@south.example"), Loc("qsNoFTPSelected"));
 }
 
 } // namespace
