@@ -37,4 +37,5 @@ struct TImportedList {
   bool NeedsAddress = false;            // nobody comes in without one
   bool ComesWithMessage = false;        // so its sent flags say who has this one
   std::string SaidNo;                   // of a campaign: who wants no more of its messages (lists/BlockedElsewhere.h)
+  std::string Owners;                   // of a campaign: the companies that write to them, with blanks between
 };

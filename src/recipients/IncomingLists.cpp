@@ -495,7 +495,10 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
     if (!before) settings.PeopleSince = std::to_string(UTCTimeIn(campaign_.Folder).Milliseconds());
-    if (!before) settings.PeopleOf.clear();
+    const std::vector<std::string> owners = ParseTokens(settings.PeopleOf, " ");
+    const std::string company = CompanyOf(TrimView(campaign_.Content.HeaderInfos.FromMail));
+    const bool areOwn = owners.empty() || std::ranges::find(owners, company) != owners.end();
+    if (!before || (areOwn && !imported.Owners.empty())) settings.PeopleOf = imported.Owners;
     settings.AutoUpdate = tables;
   });
   if (!tables.empty() && !infos.IsPresent()) {

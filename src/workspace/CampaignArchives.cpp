@@ -644,12 +644,17 @@ TCampaignToRead::TCampaignToRead(const TWorkspace &workspace, const std::string 
 
 std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string &path) const {
   try {
-    const TCampaignToRead campaign(w_, path, {"Recipients/*.*", CampaignFile::Header});
+    const TCampaignToRead campaign(w_, path, {"Recipients/*.*", CampaignFile::Header, CampaignFile::Preferences});
     TCampaignDocument document;
     document.Folder = campaign.Folder();
-    document.Content.SetProjectCharset(
-        TIni::FromFile(document.Folder + CampaignFile::Header).ReadString("Others", "Charset", "UTF-8"));
+    const TIni header = TIni::FromFile(document.Folder + CampaignFile::Header);
+    document.Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
+    document.Content.Change(
+        [&](TMessageRecords &message) { message.HeaderInfos.FromMail = header.ReadString("From", "Email"); });
+    document.Preferences.LoadPreferencesIni(TIni::FromFile(document.Folder + CampaignFile::Preferences),
+                                            document.Content);
     document.LoadRecipients();
+    const std::string owners = OwnersOfPeople(document);
     TDataList &list = document.Recipients;
     std::vector<int> own;
     for (int column = 0; column < list.GetfieldCount(); ++column)
@@ -657,7 +662,8 @@ std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string
           list.Fields()[column].IsOwn() || EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
         own.push_back(column);
     std::for_each(own.rbegin(), own.rend(), [&](int column) { list.DeleteColumn(column); });
-    return TImportedList{.List = std::move(list), .Source = path, .SaidNo = MindedBy(campaign.Folder()).Blocked};
+    return TImportedList{
+        .List = std::move(list), .Source = path, .SaidNo = MindedBy(campaign.Folder()).Blocked, .Owners = owners};
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {
     w_.Ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});

@@ -424,6 +424,7 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   MakeCampaign("Spring", "Sale");
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.PeopleOf = "hotel.example beta.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   const std::string b = "b@x.example", saidNo = WithSender(BlockedElsewhereText({&b, 1}), "news@beta.example");
   AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {b});
@@ -437,6 +438,7 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
     ASSERT_TRUE(list && list->List.GetCount() == 2);
     EXPECT_EQ(list->List.GetfieldCount(), 1) << "nobody counts as sent to";
     EXPECT_EQ(list->SaidNo, saidNo);
+    EXPECT_EQ(list->Owners, "beta.example") << "an agency's other customers aren't named";
   }
   {
     TCampaignDocument sent = Campaign().Copy();

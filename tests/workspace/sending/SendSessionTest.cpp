@@ -224,6 +224,8 @@ TEST_F(SendSession, PeopleOfAnotherCustomerAreNamedUntilHeHasWrittenToThem) {
   copy("Other list");
   MakeList(3);
   EXPECT_EQ(namedFor(cafe), "");
+  ASSERT_EQ(workspace->Recipients.ReplaceWith(*TCampaignArchives(*workspace).ReadRecipients(Folder())), 2);
+  EXPECT_EQ(namedFor(cafe), shop) << "taken from the other campaign";
   campaign().SetDirty(false);
 
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
