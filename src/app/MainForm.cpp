@@ -471,13 +471,15 @@ void TMainForm::LaunchOptionsAffichage(int page) {
     entries.push_back(
         {TCheatsOptionsPage::Number, "qsOptionsCheats", "code", [this] { return new TCheatsOptionsPage(workspace_); }});
   const auto campaigns = workspace_.Folders.Campaigns;
+  const int ofPages = workspace_.Program.Language.Mode;
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;
   workspace_.ReadOptionsAffichage();
   RenewGreetingChoices();
   ExchangeLeftButtonsIfNecessary();
   Page()->Entered();
-  if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
+  if (result == TFormOptionsAffichage::NewLanguage && InitTrad(workspace_.Settings))
+    workspace_.Campaigns.FollowLanguage(ofPages);
   if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
 }
 

@@ -168,6 +168,17 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
   return "";
 }
 
+/// People may have put something of their own into its folder.
+bool IsAsDelivered(const std::string &sample) {
+  const std::vector<std::string> files = GetFiles(sample, "*", true);
+  return std::ranges::any_of(Languages, [&](std::string_view language) {
+    const std::string source = AssetsFolder() + "Demo/" + std::string(language) + "/";
+    return std::ranges::all_of(files, [&](const std::string &file) {
+      return ReadFileIfExists(source + file.substr(sample.size())) == ReadFile(file);
+    });
+  });
+}
+
 } // namespace
 
 TCampaigns::TCampaigns(TWorkspace &workspace) : w_(workspace), unsaved_(std::make_unique<TUnsavedWork>(workspace)) {}
@@ -860,6 +871,27 @@ void TCampaigns::OpenNext(const std::string &caption, const std::string &text) {
   const std::string chosen = next.Campaigns.empty() ? "" : w_.Dialogs.ActionNewOrExisting(next).value_or("");
   if (!chosen.empty()) LoadCampaign(w_.Folders.Campaigns + chosen); // may end with another one
   if (!w_.Campaign.IsOpen()) NewCampaign("", true);
+}
+
+void TCampaigns::FollowLanguage(int formerOfPages) {
+  TCampaign &open = w_.Campaign;
+  const std::string sample = SampleCampaign(w_.Folders.Campaigns);
+  const bool showsSample = open.IsOpen() && open.Folder == sample;
+  // Who has sent some knows in which language his recipients read.
+  if (open.IsOpen() && !showsSample && w_.Program.SentCount == 0 && open.Preferences.SessionCount == 0 &&
+      open.Preferences.Language.Mode == formerOfPages)
+    open.ChangePreferences([this](TCampaignPreferences &own) { own.Language.Mode = w_.Program.Language.Mode; });
+  if (sample.empty() || (showsSample && open.IsDirty())) return;
+  NoteBeside(w_, [&] {
+    const std::string translated = w_.Folders.Campaigns + Loc("qsDemoCampaign") + "/";
+    if (DirectoryExists(translated) || !IsAsDelivered(sample)) return;
+    _WriteAlreadyCopiedDemo(w_.Settings, false);
+    w_.CopyExampleCampaign();
+    _WriteAlreadyCopiedDemo(w_.Settings, true);
+    if (!DirectoryExists(translated) || (showsSample && !Open(translated)) || IsOpenSomewhere(sample)) return;
+    DelTree(sample);
+    w_.RecentCampaigns.MruCampaignsDelete(sample);
+  });
 }
 
 void TCampaigns::AskWhatToOpen(const char *text) {

@@ -70,6 +70,9 @@ public:
 
   /// Lets the person choose a campaign or begin one. `text`: why, with the question; without one the last campaign isn't there.
   void AskWhatToOpen(const char *text = nullptr);
+  /// The program speaks another language since: so does the sample campaign, and the page where people unsubscribe from a first
+  /// campaign. `formerOfPages`: what new campaigns had for that page.
+  void FollowLanguage(int formerOfPages);
   /// Folders that may open then: nobody takes them away until it is done.
   std::vector<std::string> AboutToOpen(const std::vector<std::string> &parameters) const;
   /// The campaign that the command line names, else the last one.

@@ -273,6 +273,29 @@ TEST_F(Workspace, GivingUpASaveKeepsTheChanges) {
   EXPECT_EQ(Campaign().Content.GetText(), "changed");
 }
 
+/// At the first start it is that of the desktop.
+TEST_F(Workspace, ASampleAndAFirstCampaignFollowTheLanguageOfTheProgram) {
+  workspace->CopyExampleCampaign();
+  const std::string sample = Folder(Loc("qsDemoCampaign"));
+  ASSERT_TRUE(Campaigns().LoadCampaign(sample));
+  const int english = workspace->Program.Language.Mode;
+  const auto speak = [&](const char *language, int ofPages) {
+    SetLanguage(language);
+    LoadLanguage();
+    const int former = std::exchange(workspace->Program.Language.Mode, ofPages);
+    Campaigns().FollowLanguage(former);
+  };
+  speak("fr", 0);
+  EXPECT_EQ(Campaign().Name(), "Campagne d'exemple");
+  EXPECT_FALSE(DirectoryExists(sample));
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("First")));
+  EXPECT_EQ(Campaign().Preferences.Language.Mode, 0);
+  WriteFile(Folder("Campagne d'exemple") + "notes.txt", "mine");
+  speak("us", english);
+  EXPECT_EQ(Campaign().Preferences.Language.Mode, english);
+  EXPECT_TRUE(FileExists(Folder("Campagne d'exemple") + "notes.txt"));
+}
+
 TEST_F(Workspace, ACopyWasNeverSent) {
   MakeSentCampaign("Spring");
   const std::string id = Campaign().Preferences.CampaignId;
