@@ -38,6 +38,7 @@
 #include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/FreeMemory.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
