@@ -118,10 +118,12 @@ std::string TProgramRoutes::SentBefore(const httplib::Request &request) {
 
 void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {
   const std::string kind = request.get_param_value("KindOfRequest");
-  const bool isPreview = request.get_param_value("DRC") == "1";
+  const bool isPreview = request.get_param_value("DRC") == "1", proves = request.get_param_value("proves") == "1";
   std::string campaign = Base64Param(request, "CampaignID");
   if (!isPreview && !store_.HasCampaign(campaign) && !(kind == newSession && store_.TakeBackCampaign(campaign)))
-    campaign = kind == newSession ? store_.CreateCampaign(request.get_param_value("proves") == "1") : "";
+    campaign = kind == newSession ? store_.CreateCampaign(proves) : "";
+  const std::string inLinks = store_.ProvingIdOf(campaign);
+  if (!isPreview && kind == newSession && proves) store_.TakeBackCampaign(inLinks);
   const bool canTrack = kind != results || !campaign.empty();
 
   const std::string recipients = address_.Get(), &programs = settings_.ProgramsUrl;
@@ -130,7 +132,8 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
                   canTrack ? 1 : 0, campaign, recipients, programs);
   answer += "|Life=" + store_.Life().Mark;
-  if (const std::string key = store_.PersonKeyOf(campaign); !key.empty()) answer += "|PersonKey=" + key;
+  if (inLinks != campaign) answer += "|LinksID=" + inLinks;
+  if (const std::string key = store_.PersonKeyOf(inLinks); !key.empty()) answer += "|PersonKey=" + key;
   answer += SentBefore(request);
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request, recipients);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())

@@ -6,6 +6,7 @@
 #include "service/Scanners.h"
 #include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
+#include "shared/TrackedAddress.h"
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -18,8 +19,6 @@ namespace {
 
 constexpr int64_t deliveryPage = 5000, reportsCount = 62 * 86'400; // hits, and seconds since a campaign was made
 constexpr std::string_view idBegin = "1-"; // of campaigns; the number names the account in messages to the support
-
-constexpr size_t signedEnd = 8;
 
 constexpr const char *settings = R"(
   PRAGMA journal_mode = WAL;
@@ -88,35 +87,38 @@ TStore::~TStore() {
 }
 
 void TStore::LoadCampaigns() {
-  std::unordered_map<int64_t, TCampaign *> byNumber;
-  TStatement campaigns = database_->Prepare("SELECT number, id FROM campaigns");
+  std::unordered_map<std::string, int64_t> first; // by the stem of their ids
+  TStatement campaigns = database_->Prepare("SELECT number, id FROM campaigns ORDER BY number");
   for (bool row = campaigns.Run(); row; row = campaigns.Next()) {
-    TCampaign &campaign = campaigns_[std::string(campaigns.Text(1))];
-    campaign.number = campaigns.Number(0);
-    byNumber[campaign.number] = &campaign;
+    const std::string id(campaigns.Text(1));
+    campaigns_[id] = first.try_emplace(std::string(StemOfId(id)), campaigns.Number(0)).first->second;
   }
   TStatement links = database_->Prepare("SELECT campaign, link, address FROM links");
   for (bool row = links.Run(); row; row = links.Next())
-    if (const auto found = byNumber.find(links.Number(0)); found != byNumber.end())
-      found->second->links[static_cast<int32_t>(links.Number(1))] = links.Text(2);
+    links_[links.Number(0)][static_cast<int32_t>(links.Number(1))] = links.Text(2);
 }
 
 std::string TStore::CreateCampaign(bool proves) {
   std::string id = std::string(idBegin) + NewSecretName();
-  if (proves) id.replace(id.size() - signedEnd, signedEnd, EndOf(id));
+  if (proves) id = ProvingIdOf(id);
   AddCampaign(id);
   return id;
 }
 
 /// The end that its beginning gets when links of the campaign carry proofs.
 std::string TStore::EndOf(std::string_view id) const {
-  std::string end = KeyedDigest(ownKey_, id.substr(0, id.size() - signedEnd)).substr(0, signedEnd);
+  std::string end = KeyedDigest(ownKey_, id.substr(0, id.size() - EndOfId)).substr(0, EndOfId);
   for (char &c : end) c = static_cast<char>('a' + static_cast<unsigned char>(c) % 26);
   return end;
 }
 
 std::string TStore::PersonKeyOf(std::string_view campaign) const {
-  return campaign.size() > signedEnd && campaign.ends_with(EndOf(campaign)) ? KeyedDigest(ownKey_, campaign) : "";
+  return campaign.size() > EndOfId && campaign.ends_with(EndOf(campaign)) ? KeyedDigest(ownKey_, campaign) : "";
+}
+
+std::string TStore::ProvingIdOf(std::string_view campaign) const {
+  const std::string_view stem = StemOfId(campaign);
+  return std::string(stem) + (stem == campaign ? "" : EndOf(campaign));
 }
 
 bool TStore::TakeBackCampaign(const std::string &id) {
@@ -130,19 +132,19 @@ void TStore::AddCampaign(const std::string &id) {
   const std::lock_guard lock(databaseMutex_);
   TTransaction transaction(*database_);
   database_->Prepare("INSERT OR IGNORE INTO campaigns(id, created) VALUES(?, ?)").Run(id, std::time(nullptr));
-  TStatement number = database_->Prepare("SELECT number FROM campaigns WHERE id = ?");
-  number.Run(id);
-  const int64_t created = number.Number(0);
-  number.Reset();
+  TStatement first = database_->Prepare("SELECT min(number) FROM campaigns WHERE id BETWEEN ?1 AND ?1 || '~'");
+  first.Run(StemOfId(id));
+  const int64_t number = first.Number(0);
+  first.Reset();
   transaction.Commit();
   const std::unique_lock campaignsLock(campaignsMutex_);
-  campaigns_[id].number = created;
+  campaigns_[id] = number;
 }
 
 int64_t TStore::NumberOf(std::string_view campaign) const {
   const std::shared_lock lock(campaignsMutex_);
   const auto found = campaigns_.find(campaign);
-  return found == campaigns_.end() ? 0 : found->second.number;
+  return found == campaigns_.end() ? 0 : found->second;
 }
 
 bool TStore::HasCampaign(std::string_view campaign) const { return NumberOf(campaign) != 0; }
@@ -158,18 +160,19 @@ void TStore::SaveLinks(std::string_view campaign, const TLinks &links, std::span
   for (const int32_t link : unsubscribing) mark.Run(number, static_cast<int64_t>(link));
   transaction.Commit();
   const std::unique_lock campaignsLock(campaignsMutex_);
-  TCampaign &kept = campaigns_.find(campaign)->second;
-  for (const auto &[link, address] : links) kept.links[link] = address;
+  auto &kept = links_[number];
+  for (const auto &[link, address] : links) kept[link] = address;
 }
 
 std::optional<TRegisteredLink> TStore::FindLink(std::string_view campaign, int32_t link) const {
   const std::shared_lock lock(campaignsMutex_);
   const auto found = campaigns_.find(campaign);
   if (found == campaigns_.end()) return std::nullopt;
-  if (link == -1) return TRegisteredLink{found->second.number, ""};
-  const auto address = found->second.links.find(link);
-  if (address == found->second.links.end()) return std::nullopt;
-  return TRegisteredLink{found->second.number, address->second};
+  if (link == -1) return TRegisteredLink{found->second, ""};
+  const auto links = links_.find(found->second);
+  if (links == links_.end()) return std::nullopt;
+  const auto address = links->second.find(link);
+  return address == links->second.end() ? std::nullopt : std::optional(TRegisteredLink{found->second, address->second});
 }
 
 bool TStore::AddHits(std::span<const THit> hits) {

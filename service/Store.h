@@ -58,8 +58,11 @@ public:
   /// The id of a new campaign. `proves`: its links name people with a proof (shared/TrackedAddress.h), which the id itself
   /// tells, also to this service after a restore.
   std::string CreateCampaign(bool proves = false);
-  /// With which they are made; empty for a campaign without, and for those of other services.
+  /// With which they are made; empty for an id without, and for those of other services.
   std::string PersonKeyOf(std::string_view campaign) const;
+  /// The id that links with proofs have: another one for a campaign that began without. Both are one campaign with the same links and
+  /// hits, and messages of before still lead there; nobody can tell the former id from the present one.
+  std::string ProvingIdOf(std::string_view campaign) const;
   /// A program knows it from a former life of the service, whose messages are still read. False for what is no id.
   bool TakeBackCampaign(const std::string &id);
   bool HasCampaign(std::string_view campaign) const;
@@ -125,10 +128,6 @@ public:
 private:
   void AddCampaign(const std::string &id);
   std::string EndOf(std::string_view id) const;
-  struct TCampaign {
-    int64_t number = 0;
-    std::unordered_map<int32_t, std::string> links;
-  };
   struct TTimedHit {
     THit hit;
     int64_t time;
@@ -152,7 +151,8 @@ private:
   const std::string folder_;
   std::unique_ptr<TDataFolderLock> lock_; // goes last
   mutable std::shared_mutex campaignsMutex_;
-  std::unordered_map<std::string, TCampaign, THash, std::equal_to<>> campaigns_;
+  std::unordered_map<std::string, int64_t, THash, std::equal_to<>> campaigns_;  // numbers by ids
+  std::unordered_map<int64_t, std::unordered_map<int32_t, std::string>> links_; // by the campaign's number
 
   std::mutex databaseMutex_;
   std::unique_ptr<TDatabase> database_;

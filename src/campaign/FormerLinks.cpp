@@ -5,6 +5,7 @@
 #include "campaign/CampaignPreferences.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/MessageContent.h"
+#include "shared/TrackedAddress.h"
 #include <algorithm>
 #include <filesystem>
 #include <map>
@@ -24,8 +25,8 @@ static std::string FolderOfLetter(const std::string &campaignsFolder, const std:
     const std::string folder = entry.path().string() + "/";
     const TIni settings(ReadFileIfExists(folder + CampaignFile::Preferences).value_or(""));
     const std::vector<TFormerMessage> former = ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs"));
-    if (settings.ReadString("Tracking", "IDCMP") == letter ||
-        std::ranges::find(former, letter, &TFormerMessage::Id) != former.end())
+    if (StemOfId(settings.ReadString("Tracking", "IDCMP")) == StemOfId(letter) ||
+        std::ranges::any_of(former, [&](const auto &message) { return StemOfId(message.Id) == StemOfId(letter); }))
       return found->second = folder;
   }
   return "";

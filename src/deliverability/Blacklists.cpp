@@ -24,6 +24,7 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <map>
@@ -833,7 +834,8 @@ TBlacklists::TFound TBlacklists::FindOfCampaign(const TList &list, bool byDate, 
   const TCampaign &campaign = session_.Campaign;
   const std::vector<std::string> letter = campaign.Preferences.Letter();
   const auto isLetter = [&](std::string_view id) {
-    return std::ranges::any_of(letter, [&](const std::string &known) { return EqualNoCase(known, id); });
+    return std::ranges::any_of(letter,
+                               [&](const std::string &known) { return EqualNoCase(StemOfId(known), StemOfId(id)); });
   };
   const TDateTime earliest = IncDay(FirstSending(campaign.Preferences), -1);
   TFound found;

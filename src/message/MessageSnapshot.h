@@ -34,7 +34,9 @@ struct TTrackingInfos {
   UnsubscribeKind UsbKind = UnsubscribeKind::Own;
   int UsbTheme = 0;
   std::string UsbAdmin;
+  std::string LinksId;   // names the campaign in links; empty: as CampaignId
   std::string PersonKey; // proves in links whom they name, see shared/TrackedAddress.h
+  const std::string &IdInLinks() const { return LinksId.empty() ? CampaignId : LinksId; }
 };
 
 /// What the message is built for. Links are only tracked in messages that are sent.

@@ -28,7 +28,7 @@ std::string Join(std::initializer_list<std::string_view> parts) {
 }
 
 std::string RelayMarked(const TMessageSnapshot &campaign, std::string_view url, int32_t linkId, bool unsubscribe) {
-  const std::string link = campaign.Tracking.CampaignId + "\t" + std::to_string(linkId) + "\t";
+  const std::string link = campaign.Tracking.IdInLinks() + "\t" + std::to_string(linkId) + "\t";
   if (!IsServiceUnsubscribe(campaign, unsubscribe)) return link + std::string(url);
   return Join({UnsubscribeMark(campaign), std::to_string(campaign.Tracking.UsbTheme), MarkEnd, link, InnerLink});
 }
@@ -74,7 +74,7 @@ std::string GetTRKURL(const TMessageSnapshot &campaign, std::string_view url, in
     marked = RelayMarked(campaign, url, linkId, unsubscribe);
   } else {
     const std::string_view separator = LinkSeparator(campaign);
-    marked = Join({campaign.Tracking.CampaignId, separator, std::to_string(linkId)});
+    marked = Join({campaign.Tracking.IdInLinks(), separator, std::to_string(linkId)});
     if (IsServiceUnsubscribe(campaign, unsubscribe)) {
       marked = Join({UnsubscribeMark(campaign), MarkEnd, marked});
     } else if (const auto fields = MergeFieldsOf(url, campaign); !fields.empty()) {

@@ -163,6 +163,7 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
       {"RoutPort", &TAccountAnswer::RoutPort},
       {"LockUrl", &TAccountAnswer::LockUrl},
       {"UnlockUrl", &TAccountAnswer::UnlockUrl},
+      {"LinksID", &TAccountAnswer::LinksID},
       {"PersonKey", &TAccountAnswer::PersonKey},
       {"Life", &TAccountAnswer::Life}};
   for (const auto &[key, member] : texts) account.*member = fields.ReadString(key);

@@ -44,13 +44,13 @@ std::string CalcLinksStream(const TMessageSnapshot &campaign, std::string_view a
   std::string links, unsubscribe;
   for (const TTrackedLink &link : campaign.Links.Items()) {
     if (!link.Tracked || link.LinkId == TTrackedLinks::OpeningId) continue;
-    const std::string line = tracking.CampaignId + "\t" + std::to_string(link.LinkId) + "\t";
+    const std::string line = tracking.IdInLinks() + "\t" + std::to_string(link.LinkId) + "\t";
     if (link.Unsubscribe && servicePage) unsubscribe += line + UnsubscribePage(tracking) + "\r\n";
     else links += line + WithQuery(WithFieldsOnly(Replace(link.Url, "&amp;", "&"), campaign), analytics) + "\r\n";
   }
   if (links.empty() && unsubscribe.empty()) return "";
   for (const TTrackedLink &link : campaign.Links.Items())
     if (link.Tracked && link.Unsubscribe && !servicePage)
-      unsubscribe += tracking.CampaignId + "\t" + std::to_string(link.LinkId) + "\r\n";
+      unsubscribe += tracking.IdInLinks() + "\t" + std::to_string(link.LinkId) + "\r\n";
   return "UpdateLinksDatabase\r\n" + links + unsubscribe;
 }

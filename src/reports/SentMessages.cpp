@@ -17,6 +17,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
 #include <algorithm>
 #include <ctime>
 #include <map>
@@ -175,7 +176,8 @@ void BlockEverybody(std::string_view lines, const TSentMessages &known, const TM
     people[fields[2]].Add(fields[1], Unsubscription::Certain);
   }
   for (const auto &[message, said] : people) {
-    const auto sent = std::ranges::find(known, message, [](const TSentMessage &each) { return each.Message.Id; });
+    const auto sent =
+        std::ranges::find(known, StemOfId(message), [](const TSentMessage &each) { return StemOfId(each.Message.Id); });
     PutIntoBlacklists(sent == known.end() ? TUnsubscribeRules{ListsOfAddresses(places.Blacklists)} : sent->Rules,
                       places, said, message);
   }

@@ -6,6 +6,7 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "session/CampaignFolders.h"
 #include "shared/Charsets.h"
+#include "shared/TrackedAddress.h"
 #include <algorithm>
 #include <string_view>
 
@@ -14,11 +15,12 @@ TReturnedMails::TReturnedMails(const std::string &campaignsFolder, const std::st
   std::map<std::string, std::string> letters; // and in which record each stands
   for (const TCampaignFolder &folder : CampaignFolders(campaignsFolder))
     if (std::ranges::find(records, folder.RecordId) != records.end())
-      for (const std::string &id : {folder.TrackingId, folder.CampaignId}) letters[LowerText(id)] = folder.RecordId;
+      for (const std::string &id : {folder.TrackingId, folder.CampaignId})
+        letters[LowerText(StemOfId(id))] = folder.RecordId;
   letters.erase("");
   const auto take = [&](std::string_view address, std::string_view from, std::string_view date) {
     const TSourceOfRow source(from);
-    auto letter = letters.find(LowerText(source.Message));
+    auto letter = letters.find(LowerText(StemOfId(source.Message)));
     if (letter == letters.end()) letter = letters.find(LowerText(source.Name));
     if (letter != letters.end()) returned_[KeyOfPerson(address)].emplace(letter->second, date);
     else if (source.Message.empty()) unknown_.insert(KeyOfPerson(address));

@@ -422,5 +422,5 @@ bool TSendRegistration::IsLinksListAcceptedByServer(const TTrackingAnswer &answe
   if (EqualNoCase(lines[0], "Empty LinksList not saved"))
     return campaign.Content.Links.GetTrackedLinksActiveCount(true) == 0;
   if (!EqualNoCase(lines[0], "LinksList Saved")) return false;
-  return lines.size() < 2 || lines[1].empty() || EqualNoCase(lines[1], "ID=" + campaign.Preferences.Tracking.Id);
+  return lines.size() < 2 || lines[1].empty() || EqualNoCase(lines[1], "ID=" + order_->Message.Tracking.IdInLinks());
 }

@@ -31,7 +31,8 @@ struct TAccountAnswer {
   std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
   std::string LockUrl, UnlockUrl;
   std::optional<bool> IsAtLinks;          // whether the service answers where recipients look for it; none: not tried
-  std::string PersonKey;                  // of the campaign, see shared/TrackedAddress.h
+  std::string LinksID;                    // names the campaign in links, where that isn't CampaignID
+  std::string PersonKey;                  // of these links, see shared/TrackedAddress.h
   int RecordSize = 0, RecordPeople = 0;   // after the campaign's latest send, as its computer told
   int RecordTime = 0;                     // seconds since 1970
   std::vector<TReportedSend> SameMessage; // sent with the present message of the campaign, perhaps this one among them

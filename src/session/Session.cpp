@@ -62,13 +62,15 @@ TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const 
   tracking.HitUrl = account.HitUrl;
   tracking.UsbUrl = account.UsbUrl;
   tracking.wwwRoot = account.wwwRoot;
-  if (const auto key = personKeys_.find(tracking.CampaignId); key != personKeys_.end())
-    tracking.PersonKey = key->second;
+  if (const auto links = links_.find(tracking.CampaignId); links != links_.end()) {
+    tracking.LinksId = links->second.Id;
+    tracking.PersonKey = links->second.PersonKey;
+  }
   return tracking;
 }
 
 void TSession::TakeAccount(const TAccountAnswer &answer) {
   Account = answer;
   if (!answer.HitUrl.empty()) accepted_ = answer;
-  if (!answer.CampaignID.empty()) personKeys_[answer.CampaignID] = answer.PersonKey;
+  if (!answer.CampaignID.empty()) links_[answer.CampaignID] = {answer.LinksID, answer.PersonKey};
 }

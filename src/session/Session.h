@@ -75,6 +75,9 @@ public:
   const TUploadFtpSite *WebCopySite() const { return WebCopy() ? UploadSites.Find(WebCopy()->FTPNickName) : nullptr; }
 
 private:
-  TAccountAnswer accepted_;                       // the latest answer that was one
-  std::map<std::string, std::string> personKeys_; // by the campaign's id there
+  TAccountAnswer accepted_; // the latest answer that was one
+  struct TLinks {
+    std::string Id, PersonKey;
+  };
+  std::map<std::string, TLinks> links_; // by the campaign's id there
 };

@@ -90,6 +90,11 @@ std::string ProofOfPerson(std::string_view personKey, std::string_view recipient
   return personKey.empty() ? "" : KeyedDigest(personKey, recipient).substr(0, proofLength);
 }
 
+std::string_view StemOfId(std::string_view campaign) {
+  constexpr size_t length = 28; // "1-" and a secret name
+  return campaign.size() == length && campaign[1] == '-' ? campaign.substr(0, length - EndOfId) : campaign;
+}
+
 std::optional<TTrackedAddress> ReadTrackedAddress(std::string_view query) {
   if (query.starts_with("3&") || query.starts_with("2&")) return FromFields(SplitFields(query));
   const std::string text = DecodeURLBase64(query, true);

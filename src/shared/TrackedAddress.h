@@ -36,6 +36,11 @@ struct TTrackedAddress {
 /// `personKey`: what sender and service know of the message; empty: its links prove nothing.
 std::string ProofOfPerson(std::string_view personKey, std::string_view recipient);
 
+/// What all ids of a campaign at the service have in common. One that was first sent by a program without proofs has another id in
+/// the links that carry them; the last letters tell who proves.
+std::string_view StemOfId(std::string_view campaign);
+constexpr size_t EndOfId = 8; // letters behind the stem
+
 /// `query` is what follows the "?". None when it isn't such an address.
 std::optional<TTrackedAddress> ReadTrackedAddress(std::string_view query);
 

@@ -185,6 +185,50 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
   }
 }
 
+/// Whoever has got the newsletter could put somebody else into its links. Those of messages that have left go on as they are.
+TEST(Company, ACampaignFromBeforeProofsGetsLinksThatProve) {
+  TServicePeer service;
+  const std::string former = CreateCampaign(service);
+  SaveLinks(service,
+            {{former, 1, "http://shop.example.com/"}, {former, 2, service.RecipientsUrl() + "/usb/3/usb.htm?p=cf"}});
+  TAccountAnswer account;
+  const auto prepareSend = [&] {
+    const std::string query = AccountQuery({.KindOfRequest = KindOfRequest::Session, .CampaignID = former}, "us");
+    ReadAccountAnswer(Ask(service, "/qv/account?" + query + "&proves=1"), account);
+    return account.LinksID;
+  };
+  const std::string present = prepareSend();
+  EXPECT_EQ(account.CampaignID, former) << "it keeps its results";
+  EXPECT_NE(present, former);
+  SaveLinks(service, {{present, 3, "http://shop.example.com/new"}});
+  EXPECT_EQ(prepareSend(), present);
+
+  const auto sayNo = [&](const std::string &campaign, int number, const std::string &proof = "") {
+    const std::string who = HTTPEncode(RecipientKey(number) + proof);
+    return Open(service.RecipientsUrl() + "/qv/ub?2&" + campaign + "&2&0&&us&" + who + "&r1", "x").Content;
+  };
+  const auto proofOf = [&](int number) { return ProofOfPerson(account.PersonKey, RecipientKey(number)); };
+  const std::string guessed = present.substr(0, present.size() - EndOfId) + "aaaaaaaa";
+  const auto tryAll = [&](int number) {
+    EXPECT_THAT(sayNo(present, number), HasSubstr("damaged"));
+    EXPECT_THAT(sayNo(present, number, proofOf(number + 1)), HasSubstr("damaged"));
+    EXPECT_THAT(sayNo(guessed, number), HasSubstr("damaged"));
+    EXPECT_THAT(sayNo(present, number, proofOf(number)), HasSubstr("You have been unsubscribed"));
+    EXPECT_THAT(sayNo(former, number + 1), HasSubstr("You have been unsubscribed"));
+  };
+  tryAll(1);
+  EXPECT_EQ(Open(service.RecipientsUrl() + HitPath(former, 1, 5)).Location, "http://shop.example.com/");
+  EXPECT_THAT(FetchResults(service, former), SizeIs(3));
+  EXPECT_THAT(Ask(service, "/qv/unsubscribed", "*\t0\r\n"), HasSubstr(RecipientKey(1) + "\t" + former));
+  Ask(service, "/qv/ev?" + EncodeURLBase64("01\tDelResults\t" + former, true));
+
+  service.Kill(); // a backup of before that send
+  TDatabase(service.Data() + "Service.db").Prepare("DELETE FROM campaigns WHERE id = ?").Run(present);
+  service.Start();
+  tryAll(3);
+  EXPECT_THAT(FetchResults(service, former), SizeIs(2)) << "each counts once, whatever its link";
+}
+
 /// One was installed anew.
 TEST(Company, OfTwoComputersWithOneNameOneIsForgotten) {
   const TTemporaryFolder data;

@@ -32,10 +32,12 @@ TEST(Session, BuildsTheMessageOfAnyCampaign) {
 TEST(Session, LinksStayThoseOfTheirCampaignWhateverTheServiceIsAskedLater) {
   TTestSession session;
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "spring"; });
-  session.TakeAccount({.CampaignID = "spring", .HitUrl = "https://former.example/?", .PersonKey = "key"});
+  session.TakeAccount(
+      {.CampaignID = "spring", .HitUrl = "https://former.example/?", .LinksID = "summer", .PersonKey = "key"});
   session.TakeAccount({.HitUrl = "https://shop.example/?"});
   session.TakeAccount({.Failure = "no answer"});
   const TTrackingInfos tracking = session.TrackingInfos(session.Campaign);
+  EXPECT_EQ(tracking.IdInLinks(), "summer");
   EXPECT_EQ(tracking.PersonKey, "key");
   EXPECT_EQ(tracking.HitUrl, "https://shop.example/?");
 }

@@ -1,5 +1,7 @@
 // The exchanges with the online service before a send, in their order, with a company's own link domain.
 #include "campaign/FirstSending.h"
+#include "message/MsgBuilder.h"
+#include "message/TrackingUrls.h"
 #include "online/LocalServers.h"
 #include "peers/RawServer.h"
 #include "sending/SendRegistration.h"
@@ -47,7 +49,7 @@ protected:
       connection.Send(TRawServer::Ok(EncodeURLBase64(std::string("|COK|CanTrack=") + (canTrack ? "1" : "0") +
                                                          "|CampaignID=c1|st=5|HitUrl=" + own + "/hit?|UsbUrl=" + own +
                                                          "/bye?|RealHitUrl=" + real + "/ev?|RealUsbUrl=" + real +
-                                                         "/ub?|GetUrl=" + real + "/ev?|",
+                                                         "/ub?|GetUrl=" + real + "/ev?|" + ofLinks,
                                                      false)));
     } else if (request.starts_with("POST /qv/address")) {
       const bool isRight = request.ends_with("https://127.0.0.1");
@@ -83,6 +85,7 @@ protected:
   }
 
   bool canTrack = true;
+  std::string ofLinks; // what the service says of them
   TMessageSnapshot sent;
   std::vector<std::string> log;
   std::string links;                   // as they were posted last
@@ -108,6 +111,25 @@ TEST_F(Registration, GoesStepByStepAndPostsTheLinksEachTime) {
   EXPECT_TRUE(Register()) << error;
   EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session", "links"))
       << "the service may have lost them";
+}
+
+/// What the program knows of the campaign goes on under its id: who has got it, and the results.
+TEST_F(Registration, LinksNameACampaignFromBeforeProofsByAnotherId) {
+  ofLinks = "LinksID=c2|PersonKey=key|";
+  linksAnswer = "LinksList Saved\r\nID=c2\r\n";
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, "c1");
+  EXPECT_EQ(sent.Tracking.CampaignId, "c1");
+  EXPECT_THAT(links, HasSubstr("\r\nc2\t"));
+  const std::string_view fields[] = {"zoe@client.example"};
+  const TRecipient reader{fields, 1};
+  for (const SendMode mode : {SendMode::Direct, SendMode::Relay, SendMode::Routing}) {
+    sent.Mode = mode;
+    const std::string link = GetTRKURL(sent, "http://shop.example/", 1, false, false);
+    EXPECT_THAT(link, StartsWith("c2")) << static_cast<int>(mode);
+  }
+  EXPECT_THAT(TMsgBuilder(session.Snapshot(BuildPurpose::Send)).BodyText(TextForm::Html, &reader),
+              AllOf(HasSubstr("3&amp;c2&amp;"), testing::Not(HasSubstr("c1&amp;"))));
 }
 
 TEST_F(Registration, WebAnalyticsGetTheNameAndTheFirstDateOfTheCampaign) {
