@@ -1,6 +1,7 @@
 #include "editor/PastedHtml.h"
 #include "message/CellNotes.h"
 #include "message/HtmlCharacters.h"
+#include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
 #include "message/ReceivedMessage.h"
 #include "shared/Charsets.h"
@@ -217,17 +218,13 @@ std::string StylesOf(std::string_view html) {
 } // namespace
 
 bool TellsStrangers(std::string_view html) {
-  for (const THtmlToken &token : HtmlTokens(html)) {
-    if (token.Kind != HtmlTokenKind::OpeningTag) continue;
-    const std::string_view tag = html.substr(token.From, token.To - token.From);
-    for (const THtmlAttribute &a : HtmlAttributes(tag)) {
-      const std::string_view value = TrimView(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
-      if (((a.Name == "src" || a.Name == "background") && KindOfReference(value) == ReferenceKind::Web) ||
-          (a.Name == "href" && BeginsNoCase(value, "mailto:")))
-        return true;
-    }
-  }
-  return false;
+  bool tells = false;
+  ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) {
+    tells |= ::IsLink(place) ? BeginsNoCase(address, "mailto:") || WithFields(address).find('{') != std::string::npos
+                             : KindOfReference(address) == ReferenceKind::Web;
+    return std::nullopt;
+  });
+  return tells;
 }
 
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take) {

@@ -11,7 +11,7 @@ struct TPastedHtml {
   std::string Styles; // the rules for it, to be written into its tags by the page
 };
 
-/// Pictures that stay on other servers, or addresses to write to: whoever sent the message would hear of ours.
+/// Pictures that stay on other servers, addresses to write to, or links with a field: whoever made them would hear of ours.
 bool TellsStrangers(std::string_view html);
 
 /// `take` brings a picture into the campaign ("file:///..." or "data:...") and gives its new address; empty leaves it out.

@@ -270,7 +270,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
-      given_(html ? TGivenMessage(session, values_.GivenHtml) : TGivenMessage()),
+      given_(session, values_.GivenHtml), clicked_(FirstOf(given_.Clicked, MostStrangersNamed)),
       strangeAnswers_(FirstOf(BothOf(StrangeAnswerAddresses(session), given_.Answers), MostStrangersNamed)),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
@@ -384,6 +384,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
   if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
+  if (is("SectionContentClicked")) return !clicked_.empty();
   if (is("SectionContentNoAddress")) return !values_.WithoutAddress.empty();
   if (is("SectionContentBrought")) return !values_.WithLinks.empty();
   if (is("SectionContentPicturesOf")) return !added_.PicturesOf.empty();
@@ -494,6 +495,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%MISSING%", HtmlToText(missing_));
   put("%NOWHERE%", HtmlToText(FirstOf(nowhere_, 3)));
   put("%TOLD%", HtmlToText(told_));
+  put("%CLICKED%", HtmlToText(clicked_));
   put("%NOADDRESS%", HtmlToText(NamesInLine(values_.WithoutAddress)));
   put("%BROUGHT%", HtmlToText(NamesInLine(values_.WithLinks)));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
@@ -517,7 +519,7 @@ SendPlace PlaceOfLink(std::string_view address) {
                              {"content", SendPlace::Source},        {"obj", SendPlace::Objects},
                              {"files", SendPlace::Attachments},     {"testandsend", SendPlace::TestOrSend},
                              {"blocklists", SendPlace::Blocklists}, {"bounces", SendPlace::Bounces},
-                             {"send", SendPlace::SendProperties}};
+                             {"send", SendPlace::SendProperties},   {"links", SendPlace::Links}};
   for (const auto &[word, place] : words)
     if (PosFromNoCase(word, address) != std::string_view::npos) return place;
   return SendPlace::None;

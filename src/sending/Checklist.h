@@ -69,6 +69,7 @@ private:
   const bool isStrangeServer_, hasStrangeBounces_;
   const TValuesInMessage values_;
   const TGivenMessage given_;
+  const std::string clicked_; // the hosts to which links of a stranger pass on values of whoever clicks
   const std::string strangeAnswers_;
   const std::string missing_;              // pictures that could not be loaded
   const std::vector<std::string> nowhere_; // links that open nothing in a mail

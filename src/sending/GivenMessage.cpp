@@ -1,6 +1,8 @@
 #include "sending/GivenMessage.h"
 #include "base/Errors.h"
+#include "message/HtmlReferences.h"
 #include "message/LinkPlaces.h"
+#include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "message/Template.h"
 #include "message/TextOfHtml.h"
@@ -46,6 +48,35 @@ std::vector<std::string> HostsThatUnsubscribe(const std::string &html) {
   return hosts;
 }
 
+using TAddresses = std::set<std::string>;
+
+/// Of its links and forms.
+TAddresses LinksOf(const std::string &html) {
+  TAddresses links;
+  ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) {
+    if (IsLink(place)) links.emplace(address);
+    return std::nullopt;
+  });
+  return links;
+}
+
+/// Mail programs make links of them.
+TAddresses LinksOfText(const std::string &text) {
+  TAddresses links;
+  for (const std::string &word : ParseTokens(text, " \t\r\n\"<>()"))
+    if (word.find("://") != word.npos || BeginsNoCase(word, "mailto:")) links.insert(word);
+    else if (BeginsNoCase(word, "www.")) links.insert("//" + word);
+  return links;
+}
+
+/// His own page, say, whose address nobody else has put together.
+bool IsValueOf(const std::vector<std::string_view> &reader, std::string_view address) {
+  constexpr size_t longestScheme = 8;
+  return std::ranges::any_of(reader, [&](std::string_view value) {
+    return !value.empty() && address.ends_with(value) && address.size() - value.size() <= longestScheme;
+  });
+}
+
 class TStrangers {
 public:
   explicit TStrangers(const TSession &session)
@@ -56,23 +87,23 @@ public:
   }
 
   void LookAt(const std::string &html) {
-    constexpr std::string_view mail = "mailto:";
     for (const std::string &server : ServersOf(html)) AddHost(told_, server);
     for (const TLinkPlace &place : LinkPlaces(html)) {
-      if (BeginsNoCase(place.Address, mail)) {
-        for (const std::string &reader : ReadersOfMail(std::string_view(place.Address).substr(mail.size())))
-          if (const std::string address = LowerText(TrimView(reader));
-              !address.empty() && CompanyOf(address) != CompanyOf(sender_) && !IsKnown(address))
-            readers_.insert(address);
-      } else if (!isTracked_ &&
-                 SaysUnsubscribe(place.Text + " " + place.Address)) { // else the person was asked about it
+      if (!LookAtMail(place.Address) && !isTracked_ &&
+          SaysUnsubscribe(place.Text + " " + place.Address)) // else the person was asked about it
         AddHost(pages_, ParseURL(place.Address).Host);
-      }
     }
     if (!isTracked_)
       for (const std::string &host : HostsThatUnsubscribe(html)) AddHost(pages_, host);
   }
+  /// A link with values of its reader.
+  void LookAtPersonal(const std::string &link) {
+    if (LookAtMail(link)) return;
+    for (const std::string &host : HostsIn(link))
+      if (host.find('{') == host.npos) AddHost(clicked_, host); // else the message as it leaves tells it
+  }
   std::vector<std::string> Told() const { return {told_.begin(), told_.end()}; }
+  std::vector<std::string> Clicked() const { return {clicked_.begin(), clicked_.end()}; }
   std::vector<std::string> Answers() const {
     std::vector<std::string> all(pages_.begin(), pages_.end());
     std::ranges::copy(readers_, std::back_inserter(all));
@@ -80,6 +111,16 @@ public:
   }
 
 private:
+  /// False for another link.
+  bool LookAtMail(std::string_view link) {
+    constexpr std::string_view mail = "mailto:";
+    if (!BeginsNoCase(link, mail)) return false;
+    for (const std::string &reader : ReadersOfMail(link.substr(mail.size())))
+      if (const std::string address = LowerText(TrimView(reader));
+          !address.empty() && CompanyOf(address) != CompanyOf(sender_) && !IsKnown(address))
+        readers_.insert(address);
+    return true;
+  }
   void AddHost(std::set<std::string> &hosts, const std::string &name) {
     const std::string host = LowerText(name), company = CompanyOf(sender_); // an address where anybody has a mailbox
     const bool isOwn = company.find('@') == company.npos && ("." + host).ends_with("." + company);
@@ -95,7 +136,7 @@ private:
   const std::string sender_;
   const bool isTracked_;
   const std::string service_;
-  std::set<std::string> told_, pages_, readers_;
+  std::set<std::string> told_, clicked_, pages_, readers_;
   std::map<std::string, bool> agreed_;
 };
 
@@ -130,29 +171,50 @@ bool TellsWhoReads(const TSession &session, const TRow &reader) {
 
 TGivenMessage::TGivenMessage(const TSession &session, const std::string &values) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Preferences.IsMessageOfOthers() || !campaign.Content.HasHtml()) return;
+  if (!campaign.Preferences.IsMessageOfOthers()) return;
   constexpr int enough = 100;
   const TDataList &list = campaign.Recipients;
   const int step = std::max(1, list.GetCount() / enough);
   TStrangers strangers(session);
-  strangers.LookAt(campaign.WholeHtml() + values);
+  TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  message.Attachments.clear();
+  message.Tracking.Active = false; // else the service alone knows where links lead
+  message.Links = {};
+  if (campaign.Content.HasHtml()) {
+    const std::string html = campaign.WholeHtml() + values;
+    strangers.LookAt(html);
+    for (const std::string &link : LinksOf(html))
+      if (!MergeFieldsOf(link, message).empty()) strangers.LookAtPersonal(link);
+  }
   try {
-    TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-    message.Attachments.clear();
     const TMsgBuilder builder(std::move(message), {.Html = true});
     std::vector<std::string_view> fields;
     size_t room = 20'000'000; // bytes: the page may be a long one
-    std::string last;
+    std::string last, lastText;
+    const TRecipient nobody;
+    const TAddresses links = LinksOf(builder.BodyText(TextForm::Html, &nobody)),
+                     linksOfText = LinksOfText(builder.BodyText(TextForm::Plain, &nobody));
+    const auto lookAtPersonal = [&](const TAddresses &ofReader, const TAddresses &ofAll) {
+      for (const std::string &link : ofReader)
+        if (!ofAll.contains(link) && !IsValueOf(fields, link)) strangers.LookAtPersonal(link);
+    };
     for (int row = 0; row < list.GetCount() && room > 0; row += step) {
       list.Get(row).GetFields(fields);
       const TRecipient recipient{fields, row + 1};
-      std::string html = builder.BodyText(TextForm::Html, &recipient);
-      room -= std::min(room, html.size());
-      if (html != last) strangers.LookAt(html); // else there are no fields in it
+      std::string html = builder.BodyText(TextForm::Html, &recipient),
+                  text = builder.BodyText(TextForm::Plain, &recipient);
+      room -= std::min(room, html.size() + text.size());
+      if (html != last) { // else there are no fields in it
+        strangers.LookAt(html);
+        lookAtPersonal(LinksOf(html), links);
+      }
+      if (text != lastText) lookAtPersonal(LinksOfText(text), linksOfText);
       last = std::move(html);
+      lastText = std::move(text);
     }
   } catch (const ETovarelle &) { // it can't leave so
   }
   Told = strangers.Told();
+  Clicked = strangers.Clicked();
   Answers = strangers.Answers();
 }

@@ -13,6 +13,7 @@ struct TGivenMessage {
   TGivenMessage(const TSession &session, const std::string &values);
   // Those that the person has agreed to with an earlier message of this sender aren't among them.
   std::vector<std::string> Told;    // servers that would learn from its pictures who reads it, and when
+  std::vector<std::string> Clicked; // servers that get values of whoever clicks a link
   std::vector<std::string> Answers; // to whom or where its links lead people who answer, or want no more
 };
 

@@ -11,7 +11,7 @@
 namespace {
 
 /// Pages and pictures begin with names of the languages that they are written in. Nobody loads them.
-constexpr std::string_view LanguageNames = "www.w3.org";
+const std::string LanguageNames = "www.w3.org";
 
 /// Style sheets may write "u\72l" or "u\rl" for "url".
 std::string WithoutEscapes(std::string_view style) {
@@ -108,20 +108,10 @@ private:
     for (const TReference *text : texts)
       for (const TContenu &content : text->Contents) all += content.Text;
     if (!isBuilt_ && !HasValueOfRecipient(all)) return;
-    // As browsers read it, who drop tabs and line ends, and need no slashes.
-    std::erase_if(all, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
-    for (const char *scheme : {"https:", "http:"}) all = ReplaceNoCase(all, scheme, "//");
-    std::ranges::replace(all, '\\', '/');
-    all = ReplaceNoCase(all, "file:///", "file:/"); // a path, which has no server
-    bool isNamed = false;
-    for (size_t at = all.find("//"); at != all.npos; at = all.find("//", at)) {
-      at = std::min(all.find_first_not_of('/', at), all.size());
-      const std::string server = all.substr(at, std::min(all.find_first_of("/?#\"' <>()", at), all.size()) - at);
-      if (server.empty()) continue;
-      const std::string host = ParseURL("http://" + server).Host;
-      isNamed = true;
-      if (host != LanguageNames) hosts_.insert(host.empty() ? server : host);
-    }
+    std::set<std::string> named = HostsIn(all);
+    const bool isNamed = !named.empty();
+    named.erase(LanguageNames);
+    hosts_.merge(named);
     const bool isOwn = BeginsNoCase(TrimView(value), "file:") || BeginsNoCase(TrimView(value), "cid:");
     if (isAddress && !isOwn && !isBuilt_ && (!isNamed || !texts.empty()))
       hosts_.emplace(Trim(value)); // nobody knows where it leads
@@ -167,6 +157,23 @@ std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageS
   for (const auto &added : {campaign.Signature, campaign.WebCopy}) // somebody else may have made them, too
     if (added) told.LookAt(added->Html);
   return {told.Hosts().begin(), told.Hosts().end()};
+}
+
+std::set<std::string> HostsIn(std::string_view address) {
+  std::string all(address);
+  std::erase_if(all, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
+  for (const char *scheme : {"https:", "http:"}) all = ReplaceNoCase(all, scheme, "//");
+  std::ranges::replace(all, '\\', '/');
+  all = ReplaceNoCase(all, "file:///", "file:/"); // a path, which has no server
+  std::set<std::string> hosts;
+  for (size_t at = all.find("//"); at != all.npos; at = all.find("//", at)) {
+    at = std::min(all.find_first_not_of('/', at), all.size());
+    const std::string server = all.substr(at, std::min(all.find_first_of("/?#\"' <>()", at), all.size()) - at);
+    if (server.empty()) continue;
+    const std::string host = ParseURL("http://" + server).Host;
+    hosts.insert(host.empty() ? server : host);
+  }
+  return hosts;
 }
 
 std::set<std::string> ServersOf(std::string_view html) {

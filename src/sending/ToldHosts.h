@@ -9,5 +9,7 @@
 
 /// The servers. `html` is all that recipients may get beside the signature and the line about the web copy.
 std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign);
+/// Those that an address names, as browsers read it: they drop tabs and line ends, and need no slashes.
+std::set<std::string> HostsIn(std::string_view address);
 /// From which a page loads something when it is read, whatever its addresses tell.
 std::set<std::string> ServersOf(std::string_view html);

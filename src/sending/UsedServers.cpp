@@ -119,7 +119,7 @@ void NoteAnswerAddresses(const TSession &session) {
   std::ranges::for_each(AnswersOf(session.Campaign, sender).Items | std::views::keys | named, note);
   if (session.Campaign.Preferences.IsMessageOfOthers()) {
     const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
-    for (const auto *all : {&given.Told, &given.Answers}) std::ranges::for_each(*all | named, note);
+    for (const auto *all : {&given.Told, &given.Clicked, &given.Answers}) std::ranges::for_each(*all | named, note);
   }
   if (!used.empty()) Note(session, addresses, used);
 }

@@ -38,6 +38,17 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
   for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;
 }
 
+TEST(PastedHtml, TellsStrangersByWhateverServersHearOf) {
+  for (const char *html :
+       {"<img src=\"https://e.org/a\">", "<td background='https://e.org/a'>", "<a href='mailto:a@e.org'>a</a>",
+        "<p style='background:url(https://e.org/a)'>", "<style>p{background:url(https://e.org/a)}</style>",
+        "<img srcset='https://e.org/a 2x'>", "<a href='https://e.org/?p={Phone}'>a</a>",
+        "<a href=\"https://e.org/?p=%7BPhone%7D\">a</a>"})
+    EXPECT_TRUE(TellsStrangers(html)) << html;
+  for (const char *html : {"https://e.org/?p={Phone}", "<a href='https://e.org/'>{Phone}</a>", "<img src='data:,x'>"})
+    EXPECT_FALSE(TellsStrangers(html)) << html;
+}
+
 TEST(PastedHtml, ALongLinkTakesAMoment) {
   std::string link = "<a href=\"http://e.org/?";
   for (int i = 0; i < 250'000; ++i) link += "%7B";

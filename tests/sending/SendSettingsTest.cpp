@@ -411,6 +411,39 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
             "");
 }
 
+/// Whoever clicks hands his data over. Links that the person has written himself are his own matter.
+TEST_F(Checklist, NamesWhomAStrangersLinksTellAboutThoseWhoClick) {
+  recipients.ImportText(
+      "Email\tPhone\tPage\tLink\r\na@x.example\t0123\thttps://a.example/me\thref=https://l.example/?\r\n");
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "us@own.example"; });
+  const std::vector<TRegle> nobody = {{true, "Email", SeekKind::Contains, "nobody"}};
+  session.Campaign.References = {{{"rare", {{"1", "<a href='https://rare.example/{Phone}'>x</a>", false, nobody}}}}};
+  const auto clicked = [&](const std::string &html, const std::string &text = "") {
+    session.Campaign.Content.SetSource("<p>Hello</p>" + html);
+    session.Campaign.Content.SetText(text);
+    const TChecklist checklist(session, recipients, !html.empty(), {});
+    EXPECT_EQ(checklist.ShowSection("SectionContentClicked"), !checklist.ReplaceText("%CLICKED%").empty());
+    return checklist.ReplaceText("%CLICKED%");
+  };
+  const std::string link = "<a href='https://elsewhere.example/?p={Phone}'>x</a>";
+  EXPECT_EQ(clicked(link), "");
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
+  for (const bool isTracked : {false, true}) {
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.TrackingActive = isTracked; });
+    EXPECT_EQ(clicked(link), "elsewhere.example");
+    EXPECT_EQ(clicked("<!--[if mso]>" + link + "<![endif]-->"), "elsewhere.example");
+    EXPECT_EQ(clicked("<map><area href='//elsewhere.example/{Phone}'></map>"), "elsewhere.example");
+    EXPECT_EQ(clicked("<a {Link}{Phone}>x</a>"), "l.example");
+    EXPECT_EQ(clicked("{ref_rare}"), "rare.example") << "none of those looked at reads it";
+    EXPECT_EQ(clicked("<p>x</p>", "See https://elsewhere.example/?p={Phone}"), "elsewhere.example");
+    EXPECT_EQ(clicked("<a href='https://shop.own.example/?p={Phone}'>x</a>"), "");
+    EXPECT_EQ(clicked("<a href='https://elsewhere.example/'>{Phone}</a><a href='{Page}'>x</a>"), "");
+  }
+  clicked(link);
+  NoteAnswerAddresses(session);
+  EXPECT_EQ(clicked(link), "") << "agreed to";
+}
+
 /// Whoever made the message would learn of a customer who has got nothing.
 TEST_F(Checklist, APreviewOfAStrangersMessageTellsHimOfNobody) {
   recipients.ImportText("Email\r\na@x.example\r\n");

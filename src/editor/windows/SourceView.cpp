@@ -1,5 +1,6 @@
 #include "editor/windows/SourceView.h"
 #include "editor/IncludedPictures.h"
+#include "editor/PastedHtml.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/HtmlLexer.h"
 #include "shared/Strings.h"
@@ -24,6 +25,8 @@ protected:
   /// Called for all ways to paste and to drop.
   QByteArray fromMimeData(const QMimeData *data, bool &rectangular) const override {
     const auto pasted = DataToPaste(*data, session_);
+    if (pasted && !QApplication::clipboard()->ownsClipboard() && TellsStrangers(pasted->text().toStdString()))
+      session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsMessageGiven = true; });
     return pasted ? QsciScintilla::fromMimeData(pasted.get(), rectangular) : QByteArray();
   }
 
