@@ -41,7 +41,8 @@ public:
       done = nowDone, total = nowTotal;
     };
     params.KeepWaiting = [&] { return progress.Step(done, total) && goOn(); };
-    const int status = Request(params, object.Url);
+    params.SetAddress(ParseURL(object.Url));
+    const int status = RequestHttp(params);
     object.Status = status < 1000 ? status : -1;
     if (!goOn()) object.ErrorText = "Timeout";
     else if (status >= 1000) object.ErrorText = "[" + std::to_string(params.ErrorNumber) + "] " + params.ErrorText;
@@ -50,21 +51,6 @@ public:
   }
 
 private:
-  /// A server outside sends nobody into the own network, also not who has asked for its page.
-  static int Request(TRequestHttpParams &params, std::string url) {
-    const bool isOwn = LeadsToOwnNetwork(url);
-    for (int left = 10;; --left) {
-      params.SetAddress(ParseURL(url));
-      params.FollowRedirects = left == 0; // to find that there are too many
-      const int status = RequestHttp(params);
-      if (left == 0 || status / 100 != 3 || params.Location.empty()) return status;
-      const std::string next = UrlAbsolute(params.Location, url);
-      // A name that looks like one outside may be given by the own network; it stays where it is.
-      params.LocalServers->Network &= isOwn || EqualNoCase(ParseURL(next).Host, ParseURL(url).Host);
-      url = next;
-    }
-  }
-
   bool TakeCopy(TGetUrl &object) const {
     if (skipCache) return false;
     const std::optional<TCacheEntry> copy = TIECache().GetEntryInfo(object.Url);

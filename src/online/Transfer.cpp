@@ -2,8 +2,10 @@
 #include "online/DesktopProxy.h"
 #include "online/PortOwner.h"
 #include "online/ProxyAuthenticate.h"
+#include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 #include <cstdlib>
 #include <netinet/in.h>
@@ -127,9 +129,22 @@ static int PortOf(const sockaddr &address) {
                                             : reinterpret_cast<const sockaddr_in6 &>(address).sin6_port);
 }
 
+/// A server outside sends nobody into the own network, also not who has asked for its page. A name that looks like one outside may
+/// be given by the own network; it stays where it is.
+TLocalServers TTransfer::ServersFor(const std::string &url) const {
+  const auto siteOf = [](const std::string &address) {
+    const std::string host = LowerText(ParseURL(address).Host);
+    return host.substr(host.starts_with("www.") ? 4 : 0);
+  };
+  TLocalServers servers = *localServers_;
+  servers.Network &= siteOf(url) == siteOf(url_) || LeadsToOwnNetwork(url_);
+  return servers;
+}
+
 bool TTransfer::MayReach(const sockaddr &address) const {
   const std::string url = TextInfo(CURLINFO_EFFECTIVE_URL);
-  if (!localServers_->IsClosed(address) || localServers_->MayReach(url)) return true;
+  const TLocalServers servers = ServersFor(url);
+  if (!servers.IsClosed(address) || servers.MayReach(url)) return true;
   std::string host;
   const int proxyPort = SplitProxy(ProxyFor(url), host);
   return !host.empty() && PortOf(address) == proxyPort;
@@ -157,7 +172,8 @@ int TTransfer::CloseSocket(void *group, curl_socket_t socket) {
 int TTransfer::BeforeRequest(void *self, char *, char *, int, int) {
   auto &transfer = *static_cast<TTransfer *>(self);
   const std::string url = transfer.TextInfo(CURLINFO_EFFECTIVE_URL);
-  if (!transfer.localServers_->IsClosed(url) || transfer.localServers_->MayReach(url)) return CURL_PREREQFUNC_OK;
+  const TLocalServers servers = transfer.ServersFor(url);
+  if (!servers.IsClosed(url) || servers.MayReach(url)) return CURL_PREREQFUNC_OK;
   transfer.refused_ = true;
   return CURL_PREREQFUNC_ABORT;
 }

@@ -114,6 +114,7 @@ private:
   bool Step();
   /// Notes what has moved, and gives the time that is left until something must have.
   std::chrono::milliseconds TimeLeft();
+  TLocalServers ServersFor(const std::string &url) const;
   bool MayReach(const sockaddr &address) const;
   std::string ProxyFor(const std::string &url) const;
   /// Called also while libcurl waits by itself, as it does for the last words of an FTP server.

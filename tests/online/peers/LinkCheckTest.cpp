@@ -6,6 +6,7 @@
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
 #include <chrono>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <set>
 #include <thread>
@@ -58,6 +59,27 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
   EXPECT_FALSE(check.InitCheck({}));
   ASSERT_TRUE(WaitUntil([&] { return ended; }));
   EXPECT_EQ(told.size(), cases.size());
+}
+
+/// Printers and the like obey whoever can reach them.
+TEST(LinkCheck, NoPageOutsideSendsItIntoTheOwnNetwork) {
+  TRawServer proxy([](TRawServer::TConnection &connection, const std::string &request) {
+    const bool moves = request.find("/moved") != std::string::npos;
+    connection.Send(moves ? "HTTP/1.1 302 There\r\nContent-Length: 0\r\nLocation: http://10.99.0.5/reset\r\n\r\n"
+                          : TRawServer::Ok("through"));
+  });
+  setenv("http_proxy", proxy.Address().c_str(), 1);
+  TTestSession session;
+  const TInternetContext internet;
+  TLinkCheck check(session, internet);
+  std::vector<std::string> results(3);
+  bool ended = false;
+  check.OnResult = [&](size_t index, const std::string &result) { results[index] = result; };
+  check.OnEnd = [&] { ended = true; };
+  ASSERT_TRUE(check.InitCheck({"http://shop.example.com/moved", "http://10.99.0.7/moved", "http://10.99.0.7/"}));
+  EXPECT_TRUE(WaitUntil([&] { return ended; }));
+  unsetenv("http_proxy");
+  EXPECT_THAT(results, ElementsAre(StartsWith("["), "200", "200"));
 }
 
 TEST(LinkCheck, AsksManySitesAtOnce) {
