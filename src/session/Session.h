@@ -27,6 +27,7 @@
 struct TCopiedText {
   std::string CampaignFolder;
   TReferences References;
+  bool IsOfOthers = false; // somebody else has made that campaign's message
 };
 
 class TSession {

@@ -180,7 +180,8 @@ void TDesignView::Paste(Pasted what) {
 }
 
 void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
-  if (!isOwn && data.hasHtml() && TellsStrangers(data.html().toStdString())) // named before the send, as of an import
+  const bool isOfOthers = !isOwn || workspace_.Copied.IsOfOthers; // named before the send, as of an import
+  if (isOfOthers && data.hasHtml() && TellsStrangers(data.html().toStdString()))
     workspace_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsMessageGiven = true; });
   const std::vector<std::string> leftOut = PasteInto(*editor_, data, Pictures(), isOwn);
   PostOnce(this, "left out", [this, leftOut] { TellLeftOut(workspace_.Ask, leftOut, "qsPicturesNotPasted"); });

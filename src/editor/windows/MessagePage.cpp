@@ -71,6 +71,7 @@ void TMessagePage::RememberCopied() {
   const bool isOwn = clipboard.ownsClipboard() && clipboard.text().contains("{ref_", Qt::CaseInsensitive);
   Workspace().Copied =
       isOwn ? TCopiedText{Workspace().Campaign.Folder, Workspace().Campaign.References} : TCopiedText();
+  Workspace().Copied.IsOfOthers = clipboard.ownsClipboard() && Workspace().Campaign.Preferences.IsMessageOfOthers();
 }
 
 // Building the page

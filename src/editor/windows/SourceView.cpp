@@ -25,7 +25,8 @@ protected:
   /// Called for all ways to paste and to drop.
   QByteArray fromMimeData(const QMimeData *data, bool &rectangular) const override {
     const auto pasted = DataToPaste(*data, session_);
-    if (pasted && !QApplication::clipboard()->ownsClipboard() && TellsStrangers(pasted->text().toStdString()))
+    const bool isOfOthers = !QApplication::clipboard()->ownsClipboard() || session_.Copied.IsOfOthers;
+    if (pasted && isOfOthers && TellsStrangers(pasted->text().toStdString()))
       session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsMessageGiven = true; });
     return pasted ? QsciScintilla::fromMimeData(pasted.get(), rectangular) : QByteArray();
   }

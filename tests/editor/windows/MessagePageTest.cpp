@@ -12,6 +12,8 @@
 #include "support/WindowWorkspace.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
+#include <QApplication>
+#include <QClipboard>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QLineEdit>
@@ -114,6 +116,19 @@ TEST_F(MessagePage, WhatIsTypedInOneViewAppearsInTheOther) {
   Editor().SetSelText("last word");
   ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
   EXPECT_THAT(ReadFile(folder + "Html/Content.html"), testing::HasSubstr("last word"));
+}
+
+/// What comes by this clipboard was copied in another program.
+TEST_F(MessagePage, APastedSourceThatTellsAStrangerIsNotThePersonsOwn) {
+  Content().SetSource("<p>x</p>");
+  Show("tsSource");
+  const std::string address = "https://elsewhere.example/?p={Phone}";
+  for (const bool isPage : {false, true}) {
+    QApplication::clipboard()->setText(QString::fromStdString(isPage ? "<a href=\"" + address + "\">x</a>" : address));
+    Source().paste();
+    EXPECT_THAT(Source().text().toStdString(), testing::HasSubstr(address));
+    EXPECT_EQ(workspace.Campaign.Preferences.IsMessageGiven, isPage);
+  }
 }
 
 TEST_F(MessagePage, KeysArriveAsSoonAsTheTabIsThere) {
