@@ -180,10 +180,12 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
   message.Attachments.clear();
   message.Tracking.Active = false; // else the service alone knows where links lead
   message.Links = {};
+  TAddresses ofAll; // links that are the same for whoever gets them
   if (campaign.Content.HasHtml()) {
     const std::string html = campaign.WholeHtml() + values;
     strangers.LookAt(html);
-    for (const std::string &link : LinksOf(html))
+    ofAll = LinksOf(html);
+    for (const std::string &link : ofAll)
       if (!MergeFieldsOf(link, message).empty()) strangers.LookAtPersonal(link);
   }
   try {
@@ -192,9 +194,9 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
     size_t room = 20'000'000; // bytes: the page may be a long one
     std::string last, lastText;
     const TRecipient nobody;
-    const TAddresses links = LinksOf(builder.BodyText(TextForm::Html, &nobody)),
-                     linksOfText = LinksOfText(builder.BodyText(TextForm::Plain, &nobody));
-    const auto lookAtPersonal = [&](const TAddresses &ofReader, const TAddresses &ofAll) {
+    ofAll.merge(LinksOf(builder.BodyText(TextForm::Html, &nobody)));
+    ofAll.merge(LinksOfText(builder.BodyText(TextForm::Plain, &nobody)));
+    const auto lookAtPersonal = [&](const TAddresses &ofReader) {
       for (const std::string &link : ofReader)
         if (!ofAll.contains(link) && !IsValueOf(fields, link)) strangers.LookAtPersonal(link);
     };
@@ -206,9 +208,9 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
       room -= std::min(room, html.size() + text.size());
       if (html != last) { // else there are no fields in it
         strangers.LookAt(html);
-        lookAtPersonal(LinksOf(html), links);
+        lookAtPersonal(LinksOf(html));
       }
-      if (text != lastText) lookAtPersonal(LinksOfText(text), linksOfText);
+      if (text != lastText) lookAtPersonal(LinksOfText(text));
       last = std::move(html);
       lastText = std::move(text);
     }

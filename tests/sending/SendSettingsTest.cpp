@@ -417,7 +417,10 @@ TEST_F(Checklist, NamesWhomAStrangersLinksTellAboutThoseWhoClick) {
       "Email\tPhone\tPage\tLink\r\na@x.example\t0123\thttps://a.example/me\thref=https://l.example/?\r\n");
   session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "us@own.example"; });
   const std::vector<TRegle> nobody = {{true, "Email", SeekKind::Contains, "nobody"}};
-  session.Campaign.References = {{{"rare", {{"1", "<a href='https://rare.example/{Phone}'>x</a>", false, nobody}}}}};
+  const std::vector<TRegle> all = {{true, "Email", SeekKind::Contains, "@"}};
+  session.Campaign.References = {
+      {{"rare", {{"1", "<a href='https://rare.example/{Phone}'>x</a>", false, nobody}}},
+       {"offer", {{"1", "<a href='https://partner.example/?a=1&amp;b=2'>x</a>", false, all}}}}};
   const auto clicked = [&](const std::string &html, const std::string &text = "") {
     session.Campaign.Content.SetSource("<p>Hello</p>" + html);
     session.Campaign.Content.SetText(text);
@@ -435,6 +438,7 @@ TEST_F(Checklist, NamesWhomAStrangersLinksTellAboutThoseWhoClick) {
     EXPECT_EQ(clicked("<map><area href='//elsewhere.example/{Phone}'></map>"), "elsewhere.example");
     EXPECT_EQ(clicked("<a {Link}{Phone}>x</a>"), "l.example");
     EXPECT_EQ(clicked("{ref_rare}"), "rare.example") << "none of those looked at reads it";
+    EXPECT_EQ(clicked("{ref_offer}", "{ref_offer}"), "") << "the same for whoever gets it";
     EXPECT_EQ(clicked("<p>x</p>", "See https://elsewhere.example/?p={Phone}"), "elsewhere.example");
     EXPECT_EQ(clicked("<a href='https://shop.own.example/?p={Phone}'>x</a>"), "");
     EXPECT_EQ(clicked("<a href='https://elsewhere.example/'>{Phone}</a><a href='{Page}'>x</a>"), "");
