@@ -29,7 +29,8 @@
 
 namespace {
 
-constexpr int32_t OpeningCounts = 120; // minutes before a click
+constexpr int32_t OpeningCounts = 120, // minutes before a click
+    PicturesComeLate = 10;             // minutes after the click of somebody who shows them afterwards
 
 /// What the sweep over all people changes.
 class TResultsMerge {
@@ -112,14 +113,14 @@ private:
     return said;
   }
 
-  /// For clicks without one before them. The hits stand in their order, openings first.
+  /// For clicks without one near them. The hits stand in their order, openings first.
   void ConcludeOpenings() {
     const auto firstClick = std::ranges::find_if(person_, &THit::IsClick, &TResult::Hit);
     const size_t openings = static_cast<size_t>(firstClick - person_.begin()), seen = person_.size();
     std::optional<int32_t> opened;
     for (size_t click = openings, next = 0; click < seen; ++click) {
       THit hit = person_[click].Hit;
-      for (; next < openings && person_[next].Hit.Minute <= hit.Minute; ++next)
+      for (; next < openings && person_[next].Hit.Minute <= hit.Minute + PicturesComeLate; ++next)
         opened = std::max(opened, std::optional(person_[next].Hit.Minute));
       if (opened && *opened >= hit.Minute - OpeningCounts) continue;
       opened = hit.Minute;
@@ -208,18 +209,23 @@ std::vector<TRecipientKey> PeopleOfLetter(const std::string &folder, const TIni 
   return people;
 }
 
-/// What is new in the delivery, without the numbers.
+/// Where the number of a delivered hit begins; npos without one.
+size_t NumberIn(std::string_view line) {
+  const size_t mark = line.rfind("\t#");
+  return mark == line.npos ? mark : mark + 2;
+}
+
+/// What is new in the delivery.
 std::string TakeNewHits(std::string_view delivered, int64_t &last) {
   const int64_t before = last;
   std::string text;
   text.reserve(delivered.size());
   while (!delivered.empty()) {
-    std::string_view line = TakeLine(delivered);
-    if (const size_t number = line.rfind("\t#"); number != line.npos) {
-      const int64_t hit = converttoint(line.substr(number + 2));
+    const std::string_view line = TakeLine(delivered);
+    if (const size_t number = NumberIn(line); number != line.npos) {
+      const int64_t hit = converttoint(line.substr(number));
       if (hit <= before) continue;
       last = std::max(last, hit);
-      line = line.substr(0, number);
     }
     text.append(line).append("\r\n");
   }
@@ -236,12 +242,19 @@ void PutIntoArchive(TFileSet &files, const std::string &folder, const std::strin
   files.Remove(ResultsFile::Delivered);
 }
 
-/// All files of the archive one after the other, in the order in which they came.
+/// All files of the archive one after the other, in the order in which they came. Where a tool copies the folder from computer to
+/// computer, two may have fetched the same hits: those have the same numbers.
 std::string ReadArchive(const std::string &folder) {
   std::vector<std::string> paths = GetFiles(folder + ResultsFile::Archive, "*.txt");
   std::ranges::sort(paths);
+  std::vector<std::string> files;
+  for (const std::string &path : paths) files.push_back(ReadFile(path));
+  std::unordered_set<std::string_view> known;
   std::string text;
-  for (const std::string &path : paths) (text += ReadFile(path)) += "\r\n";
+  for (const std::string &file : files)
+    for (std::string_view rest = file; !rest.empty();)
+      if (const std::string_view line = TakeLine(rest); NumberIn(line) == line.npos || known.insert(line).second)
+        text.append(line).append("\r\n");
   return text;
 }
 

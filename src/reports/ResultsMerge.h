@@ -1,9 +1,9 @@
 // Takes the hits that the online service has delivered into the results of their campaign. All of it is one unit, so
 // that no hit is lost and none counts twice, wherever the program is killed:
 //
-//   Tracking/Results.txt      gains the hits, and an opening for each click without one in the two hours before it; that
-//                             lies in the same minute, since programs click as soon as the mail has left, and goes when
-//                             the real one comes
+//   Tracking/Results.txt      gains the hits, and an opening for each click without one in the two hours before it or the
+//                             ten minutes after it; that lies in the same minute, since programs click as soon as the
+//                             mail has left, and goes when the real one comes
 //   Recipients.txt            marks who opened and who clicked what; its rows keep their order
 //   Html/Included.ini         counts the hits of each link
 //   Tracking/DNL/             keeps what was delivered, for RebuildResults

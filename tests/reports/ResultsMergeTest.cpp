@@ -14,6 +14,7 @@
 #include "engine/hashing/HashFile.h"
 #include "message/UnsubscribeClicks.h"
 #include "reports/ClickedCampaign.h"
+#include "reports/LinkCounters.h"
 #include "reports/SentMessages.h"
 #include "shared/Ciphers.h"
 #include "shared/Dates.h"
@@ -418,6 +419,46 @@ TEST_F(ResultsMerge, ResultsAreTheSameHoweverOftenTheyAreFetched) {
   EXPECT_EQ(sum.Opens, 3);
 }
 
+/// Of two people one shows the pictures when he comes back from the page, and one when he reads the mail again.
+TEST_F(ResultsMerge, PicturesThatAreShownAfterTheClickAreTheSameOpening) {
+  const std::string clicks = "202412312355\t" + Anne + "\t1\r\n202412312355\t" + Bob + "\t1\r\n",
+                    openings = "202501010005\t" + Anne + "\t-1\r\n202501010006\t" + Bob + "\t-1\r\n";
+  const auto expectThree = [&](const char *order) {
+    EXPECT_EQ(Counted("N0"), 3) << order;
+    EXPECT_EQ(std::ranges::count_if(Results(), [](const std::string &hit) { return hit.find("\t-1\t") != hit.npos; }),
+              3)
+        << order;
+  };
+  Merge(clicks);
+  EXPECT_EQ(Counted("N0"), 2);
+  EXPECT_EQ(Merge(openings), (TMergeCounters{1, 0, 1, 0})) << "that of Anne was counted";
+  expectThree("clicks first");
+  EXPECT_EQ(RebuildResults(campaign, {lists}), (TMergeCounters{5, 2, 3, 0}));
+  expectThree("at once");
+  for (const char *name : {CampaignFile::TrackingResults, ResultsFile::Archive})
+    std::filesystem::remove_all(campaign + name);
+  TIni included = TIni::FromFile(campaign + CampaignFile::Included);
+  TLinkCounters links(included);
+  links.Clear();
+  links.Save(included);
+  included.SaveTo(campaign + CampaignFile::Included);
+  Merge(openings);
+  Merge(clicks);
+  expectThree("openings first");
+}
+
+/// The one opening stands for those of two clicks, since it lies within two hours of both.
+TEST_F(ResultsMerge, AnOpeningMayTakeThePlaceOfTwo) {
+  Merge("202412241000\t" + Anne + "\t1\r\n202412241201\t" + Anne + "\t1\r\n");
+  EXPECT_EQ(Counted("N0"), 2);
+  Merge("202412241001\t" + Anne + "\t-1\r\n");
+  EXPECT_EQ(Counted("N0"), 1);
+  const std::vector<std::string> results = Results();
+  RebuildResults(campaign, {lists});
+  EXPECT_EQ(Results(), results);
+  EXPECT_EQ(Counted("N0"), 1);
+}
+
 /// Of those there is nothing but "Results.txt", and whoever unsubscribed there didn't say it here.
 TEST_F(ResultsMerge, ARebuildKeepsTheResultsThatCameWithAnArchive) {
   Merge("202312240830\t" + Anne + "\t1\tFR\t75\tParis\t48.8\t2.3\r\n202312240830\t" + Bob + "\t2\r\n");
@@ -434,6 +475,18 @@ TEST_F(ResultsMerge, ARebuildKeepsTheResultsThatCameWithAnArchive) {
   EXPECT_EQ(Results().size(), before.size() + 1);
   EXPECT_EQ(Lines("Recipients/Recipients.txt"), recipients);
   EXPECT_EQ(ReadFile(lists + "One.dbe"), "");
+}
+
+/// A tool copies the folder, and both had fetched them before it did.
+TEST_F(ResultsMerge, HitsThatTwoComputersHaveFetchedCountOnceInARebuild) {
+  const std::string hits = "202412240830\t" + Bob + "\t-1\t#1\r\n202412240830\t" + Bob + "\t-1\t#2\r\n";
+  Merge(hits);
+  const std::vector<std::string> results = Results();
+  WriteFile(campaign + ResultsFile::Archive + "209901010000-0000.txt",
+            hits + "202412240930\t" + Bob + "\t1\tFR\t75\tParis\t48.8\t2.3\t#3\r\n");
+  EXPECT_EQ(RebuildResults(campaign, {lists}), (TMergeCounters{3, 1, 2, 0}));
+  EXPECT_THAT(Results(), IsSupersetOf(results));
+  EXPECT_EQ(Counted("N0"), 2) << "two in one minute are two";
 }
 
 TEST_F(ResultsMerge, ARebuildCountsTheSameInWhateverOrderTheFilesStand) {

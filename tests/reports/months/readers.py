@@ -155,12 +155,11 @@ def count(folder):
         programs = [at for at, link, _, _ in requests if link == unsubscribe and others <= at_once(at)]
         requests = [(at, link) for at, link, _, _ in requests
                     if link == -1 or all(abs(at - program) > 2 * MINUTE for program in programs)]
-        opens, clicks, left, meant = [], defaultdict(int), False, []
+        opens, clicks, left, meant = [at for at, link in requests if link == -1], defaultdict(int), False, []
         for at, link in requests:
             if link == -1:
-                opens.append(at)
                 continue
-            if not any(at - 120 * MINUTE <= opening <= at for opening in opens):
+            if not any(at - 120 * MINUTE <= opening <= at + 10 * MINUTE for opening in opens):
                 opens.append(at)
             if link == unsubscribe:
                 left |= in_time(at)
