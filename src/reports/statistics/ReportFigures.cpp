@@ -10,6 +10,7 @@ std::string TChartPeriod::Name() const {
 
 std::string TChartPeriod::Label() const {
   if (IsHourly()) return std::to_string(Hours) + " " + Loc("qsReportHours");
+  if (Months() > 0) return std::to_string(Months()) + " " + Loc(Months() < 2 ? "qsReportMonth" : "qsReportMonths");
   return std::to_string(Weeks()) + " " + Loc(Weeks() < 2 ? "qsReportWeek" : "qsReportWeeks");
 }
 

@@ -12,11 +12,12 @@ struct TChartPeriod {
   int Hours;
   bool IsHourly() const { return Hours < WeekHours; }
   int Weeks() const { return Hours / WeekHours; }
-  std::string Name() const;  // of files: "24h", "1w"
-  std::string Label() const; // for people: "24 hours"
+  int Months() const { return Hours / MonthHours; } // of 31 days
+  std::string Name() const;                         // of files: "24h", "1w"
+  std::string Label() const;                        // for people: "24 hours", "1 month"
 
 private:
-  static constexpr int WeekHours = 7 * 24;
+  static constexpr int WeekHours = 7 * 24, MonthHours = 31 * 24;
 };
 constexpr std::array<TChartPeriod, 8> ChartPeriods{{{24}, {48}, {72}, {168}, {336}, {504}, {744}, {1488}}};
 

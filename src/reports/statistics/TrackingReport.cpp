@@ -55,6 +55,8 @@ std::string_view TitleKey(std::string_view page) {
 
 std::string TitleOfChart(const std::string &word, const TChartPeriod &period) {
   if (period.IsHourly()) return LocFormat("qsReportHoursChartTitle", word, period.Hours);
+  if (period.Months() == 1) return LocFormat("qsReportFirstMonthChartTitle", word);
+  if (period.Months() > 1) return LocFormat("qsReportMonthsChartTitle", word, period.Months());
   if (period.Weeks() == 1) return LocFormat("qsReportFirstWeekChartTitle", word);
   return LocFormat("qsReportWeeksChartTitle", word, period.Weeks());
 }

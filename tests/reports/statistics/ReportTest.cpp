@@ -221,6 +221,8 @@ TEST_F(Report, TablesEndWithThePeriod) {
   EXPECT_THAT(weeks[0].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
   EXPECT_THAT(weeks[1].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
   EXPECT_THAT(weeks[4].Values, ElementsAre(0, 0, 1)); // 31 whole days
+  EXPECT_EQ(TChartPeriod{744}.Label(), "1 month");
+  EXPECT_EQ(TChartPeriod{504}.Label(), "3 weeks");
   const std::vector<int64_t> days = figures.Series(ChartKind::Clicks, {1488}).Values;
   EXPECT_EQ(days.size(), 62u);
   EXPECT_EQ(std::accumulate(days.begin(), days.end(), report.Counters().BeyondCharts), report.Counters().Clicks);
