@@ -290,6 +290,13 @@ TRecord::TRecord(TRecordPlaces places, std::string ownSend)
     : places_(std::move(places)), ownSend_(std::move(ownSend)), files_(std::make_unique<TFiles>()) {}
 TRecord::~TRecord() = default;
 
+std::shared_ptr<TRecord> TRecord::Anew() const {
+  const auto record = std::make_shared<TRecord>(places_, ownSend_);
+  record->letter_ = letter_;
+  record->earlier_ = earlier_;
+  return record;
+}
+
 std::map<std::string, TRecord::TSource> TRecord::Sources() {
   std::map<std::string, TSource> sources;
   for (const auto &[folder, place] : {std::pair(&places_.Shared, &TSource::Shared), {&places_.Own, &TSource::Own}}) {

@@ -124,6 +124,8 @@ public:
   ~TRecord();
   TRecord(const TRecord &) = delete;
   TRecord &operator=(const TRecord &) = delete;
+  /// Another one of the same files that follows the same letter, and has read nothing yet: for work on another thread.
+  std::shared_ptr<TRecord> Anew() const;
 
   /// Of the people of one letter more is known from now on: a campaign is used for many. `letter` is its id at the online
   /// service, or several where one was continued in a copy of the campaign; none for those that aren't followed. The id

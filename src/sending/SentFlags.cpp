@@ -20,6 +20,7 @@
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include <map>
+#include <memory>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -202,12 +203,21 @@ void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {
 
 void FillMissingRecord(TSession &session) {
   TCampaign &campaign = session.Campaign;
-  const std::vector<std::string> reached = campaign.Reached.Received();
-  if (!campaign.Record || reached.empty() || campaign.Preferences.Tracking.Id.empty()) return; // it may be a copy
+  const int people = campaign.Reached.Count();
+  if (!campaign.Record || people == 0 || campaign.Preferences.Tracking.Id.empty()) return; // it may be a copy
   bool isMissing = true;
   const auto isThere = [&](std::string_view) { isMissing = false; };
   campaign.Record->Each(isThere, isThere);
-  if (isMissing) campaign.Record->Add(reached, false, DigestOfMessage(session));
+  if (!isMissing) return;
+  const std::shared_ptr<TRecord> record = campaign.Record->Anew(); // windows look into the other one meanwhile
+  const auto fill = [&record, reached = campaign.Reached, message = DigestOfMessage(session)] {
+    record->Add(reached.Received(), false, message);
+    record->Read();
+  };
+  constexpr int many = 50'000; // fewer take a moment
+  if (people < many) fill();
+  else session.Ask.RunWithProgress(Loc("qsOpeningCampaign"), false, [&](TProgress &) { fill(); });
+  campaign.Record = record;
 }
 
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {

@@ -190,6 +190,7 @@ TEST_F(Workspace, WhoHasAMessageIsKnownWithoutTheRecord) {
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Other")));
   ask.Answer(Modal::Yes); // made by us
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  EXPECT_THAT(Campaign().Reached.UnknownTo(*Campaign().Record), IsEmpty());
   ask.AnswerText("Copy");
   ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring")));
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Copy")));
