@@ -213,6 +213,9 @@ void FillMissingRecord(TSession &session) {
   const auto fill = [&record, reached = campaign.Reached, message = DigestOfMessage(session)] {
     record->Add(reached.Received(), false, message);
     record->Read();
+    bool isNew = false;
+    record->Each([&](std::string_view key) { isNew |= !reached.Has(key); }, [&](std::string_view) { isNew = true; });
+    if (!isNew) record->HasNews(); // else the list would learn from it what it has told
   };
   constexpr int many = 50'000; // fewer take a moment
   if (people < many) fill();

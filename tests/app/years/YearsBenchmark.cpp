@@ -11,6 +11,7 @@
 #include "app/years/YearsData.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
 #include "crm/ContactImport.h"
 #include "crm/windows/MainCRM.h"
 #include "deliverability/lists/ListFiles.h"
@@ -200,6 +201,7 @@ void TYearsOfUse::MakeFollowed(const std::string &folder) {
     settings.Tracking.HelpAsked = true;
     settings.StartSendCmp = "202411010000";
   });
+  NoteLetter(campaign.RecordPlaces(), "F1");
   EXPECT_TRUE(workspace_.Campaigns.SaveCampaign());
   const TFilesOfCampaign files = MakeFiles(TYears::People, TYears::People);
   WriteFile(folder + CampaignFile::Recipients, files.recipients);
@@ -213,6 +215,8 @@ void TYearsOfUse::UseResults() {
   const std::string folder = years_.CampaignsFolder + "Followed/", results = folder + CampaignFile::TrackingResults;
   MakeFollowed(folder);
   Step("open a campaign with hits to merge", {folder}, [&] { Open(folder); });
+  Open(years_.Small(5));
+  Step("open it again", {folder}, [&] { Open(folder); });
   Step("its results", {results}, [&] {
     window_.ShowPage("nbpResultats");
     WaitUntil([this] { return workspace_.Campaign.Content.Links.FindId(-1)->Hits > 0; }, 60'000);
