@@ -159,7 +159,7 @@ void TMainForm::MakePages() {
     sideBar_->AddPage(entry.button, entry.icon);
     const auto page = entry.make(workspace_);
     pages_->addWidget(page);
-    connect(page, &TMainPage::TabChanged, this, &TMainForm::NbMainPageChanged);
+    connect(page, &TMainPage::TabChanged, this, &TMainForm::PageEntered);
     connect(page, &TMainPage::PageWanted, this,
             [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
     connect(page, &TMainPage::OptionsWanted, this,
@@ -394,12 +394,16 @@ void TMainForm::NameTables() {
   }
 }
 
-/// Another page, or another tab of the page, came into view.
 void TMainForm::NbMainPageChanged() {
   ShowStatus("");
+  Page()->Entered();
+  PageEntered();
+}
+
+/// Another page, or another tab of the page, came into view.
+void TMainForm::PageEntered() {
   const auto page = ActivePage();
   messageSize_->SetWanted(page == "nbpMessage" || page == "nbpEnvoi");
-  Page()->Entered();
   NameTables();
   FillEditMenu();
   FlagsChanged();

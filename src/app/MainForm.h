@@ -78,6 +78,7 @@ private:
   void FocusPage();
   void FindFocus();
   void NbMainPageChanged();
+  void PageEntered();
   void FillEditMenu();
   void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});

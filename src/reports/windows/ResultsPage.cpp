@@ -243,7 +243,7 @@ QWidget *TResultsPage::MakeToolBar() {
   connect(fold, &QToolButton::toggled, links_, &QWidget::setVisible);
   distinct_ = row->Add("BtnDistinct", "users", [this] {
     // It counts people, and tells when it has.
-    if (distinct_->isChecked() && statistics_->ParamsChanged()) statistics_->Entered();
+    if (distinct_->isChecked()) statistics_->Entered();
     ShowLinks();
   });
   distinct_->setCheckable(true);

@@ -42,6 +42,7 @@ void TMainPage::TabWanted() {
   }
   shownTab_ = wanted;
   if (!isVisible()) return;
+  emit StatusChanged("");
   Entered();
   emit TabChanged();
 }

@@ -36,6 +36,7 @@
 #include <QProcess>
 #include <QPushButton>
 #include <QTimer>
+#include <QToolButton>
 #include <cstdio>
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -221,6 +222,11 @@ void TYearsOfUse::UseResults() {
     window_.ShowPage("nbpResultats");
     WaitUntil([this] { return workspace_.Campaign.Content.Links.FindId(-1)->Hits > 0; }, 60'000);
   });
+  const auto click = [this](const char *name) { window_.findChild<QToolButton *>(name)->click(); };
+  for (const char *button : {"BtnFirstDates", "BtnLastDates", "BtnHits", "BtnDistinct", "BtnDistinct"})
+    Step(button, {}, [&] { click(button); });
+  Step("the statistics", {results}, [this] { window_.ShowPage("nbpResultats", "tsStatistiques"); });
+  Step("the list of results again", {}, [this] { window_.ShowPage("nbpResultats", "tsResults"); });
   QTimer press; // "OK" in the window of the criteria
   QObject::connect(&press, &QTimer::timeout, [] {
     QWidget *window = QApplication::activeModalWidget();

@@ -124,10 +124,10 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
     ShowCommands();
     emit ReportChanged();
   });
-  connect(repeat_, &QPushButton::clicked, this, &TStatisticsView::Build);
+  connect(repeat_, &QPushButton::clicked, this, [this] { Build(CountMails()); });
   connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, [this] {
     PostOnce(this, "sessions", [this] {
-      if (isVisible() && !made_.empty() && ParamsChanged()) Build();
+      if (isVisible() && !made_.empty() && ParamsChanged()) Build(CountMails());
     });
   });
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
@@ -240,14 +240,14 @@ int64_t TStatisticsView::CountReturned() const {
   return known.All + std::max(workspace_.RoutingSessions.UnreachedPeople() - known.ByPlatform, 0);
 }
 
-std::string TStatisticsView::State() const {
+std::string TStatisticsView::State(const TMails &mails) const {
   const TCampaign &campaign = workspace_.Campaign;
   const std::string results = campaign.Folder + CampaignFile::TrackingResults;
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
                       campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.ReachedCount()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use) + "\n" +
                       std::to_string(FileTime(workspace_.Folders.Blacklists + BesideLists::Unsettled)); // who is meant
-  for (const int64_t count : {CountReturned(), CountComplaints().value_or(-1)}) state += "\n" + std::to_string(count);
+  for (const int64_t count : {mails.Returned, mails.Complaints.value_or(-1)}) state += "\n" + std::to_string(count);
   for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
     state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
   return state;
@@ -266,21 +266,21 @@ void TStatisticsView::Entered() {
     std::string why = isFollowed && !wasSent ? "" : WhyNoResults(workspace_);
     if (why.empty() && !isFollowed) why = Loc("qsNoResultsNotTracked"); // a test before the send was, perhaps
     Tell(why.empty() ? Loc("qsReportNoResults") : why, false);
-  } else if (ParamsChanged()) {
-    return Build();
+  } else if (const TMails mails = CountMails(); made_ != State(mails)) {
+    return Build(mails);
   }
   ShowCommands();
 }
 
-void TStatisticsView::Build() {
+void TStatisticsView::Build(const TMails &mails) {
   emit workspace_.Campaign.FlushEdits();
   built_.clear();
   ++builds_;
-  made_ = State();
+  made_ = State(mails);
   const TCampaign &campaign = workspace_.Campaign;
   TReportSetup setup = SetupOf(workspace_);
-  setup.NPAI = CountReturned();
-  setup.Abuses = CountComplaints();
+  setup.NPAI = mails.Returned;
+  setup.Abuses = mails.Complaints;
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
   stack_->setCurrentWidget(reporting_);
   const TPersonalMessage message = MessageOf(workspace_);

@@ -5,8 +5,10 @@
 #include "reports/statistics/ReportDocument.h"
 #include "ui/web/IE4WebBrowser.h"
 #include <QWidget>
+#include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -29,7 +31,7 @@ public:
   /// The tab came into view.
   void Entered();
   /// Something the report shows is another than when it was made.
-  bool ParamsChanged() const { return made_ != State(); }
+  bool ParamsChanged() const { return made_ != State(CountMails()); }
   /// How many people hit each link, by its id; empty while there is no report of the present results.
   std::map<int32_t, int64_t> DistinctHits() const;
 
@@ -54,8 +56,14 @@ private:
 
   std::optional<int64_t> CountComplaints() const;
   int64_t CountReturned() const;
-  std::string State() const;
-  void Build();
+  /// Looks through all bounces: once for each click.
+  struct TMails {
+    int64_t Returned;
+    std::optional<int64_t> Complaints;
+  };
+  TMails CountMails() const { return {CountReturned(), CountComplaints()}; }
+  std::string State(const TMails &mails) const;
+  void Build(const TMails &mails);
   void DropBitmaps() const;
   void PageBuilt(ReportPage page);
   /// Where the pages would be. What can be repeated has left no report.
