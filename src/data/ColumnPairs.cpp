@@ -129,6 +129,7 @@ std::vector<int> TColumnPairs::MakeColumns(TCustomDataList &target) {
     TFieldDef &made = target.Fields()[pair.Target];
     made.Width = source.Width;
     made.ContentOption = source.ContentOption;
+    made.HasNames = source.HasNames;
   }
   target.EndUpdate();
   std::vector<int> sources(static_cast<size_t>(target.GetfieldCount()), Nothing);

@@ -15,9 +15,11 @@ struct TKnownContent {
 constexpr TKnownContent KnownContents[] = {
     {ContentKind::Greeting, "qsDTL_fcGreeting", "civilite|titre|greeting|salutation|title|anrede|tratamiento"},
     {ContentKind::FirstName, "qsDTL_fcFirstName",
-     "prenom|first|firstname|first name|fname|forename|givenname|given name|vorname|nombre"},
+     "prenom|first|firstname|first name|fname|forename|givenname|given name|vorname|rufname|nombre|nombre "
+     "de pila"},
     {ContentKind::LastName, "qsDTL_fcLastName",
-     "nom|name|last|lastname|last name|lname|surname|nachname|familienname|zuname|apellido|apellidos|nom complet|full "
+     "nom|name|last|lastname|last name|lname|surname|nachname|familienname|zuname|apellido|apellidos|nom de "
+     "famille|family name|primer apellido|apellido 1|apellido1|nom complet|full "
      "name|fullname|contact name|voller name|vollstandiger name|ansprechpartner|kontaktperson|nombre completo|nombre y "
      "apellidos|persona de contacto"},
     {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion|rue|street|strasse|strase|straße"},

@@ -19,7 +19,8 @@ int TFieldList::FindByContent(ContentKind content, int option) const {
 std::vector<int> TFieldList::OfNames() const {
   std::vector<int> columns;
   for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-    if (const int field = FindByContent(kind); field >= 0) columns.push_back(field);
+    for (int field = 0; field < GetCount(); ++field)
+      if (GetItem(field).Content == kind) columns.push_back(field);
   for (int field = 0; columns.empty() && field < GetCount(); ++field)
     if (GetItem(field).HasNames.IsSo) columns.push_back(field);
   return columns;

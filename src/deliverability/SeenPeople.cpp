@@ -18,11 +18,7 @@ namespace {
 /// How the people of a list are known.
 class TPeopleOfList {
 public:
-  explicit TPeopleOfList(const TDataList &list) {
-    for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-      if (const int field = list.GetFieldByContent(kind); field >= 0) names_.push_back(field);
-    if (names_.empty())
-      if (const int field = ColumnOfNames(list); field >= 0) names_.push_back(field);
+  explicit TPeopleOfList(const TDataList &list) : names_(ColumnsOfNames(list)) {
     for (int field = 0; field < list.GetfieldCount(); ++field)
       if (list.GetFieldContent(field) == ContentKind::None && NumbersPeople(list.getFieldCaption(field)))
         telling_.push_back(field);

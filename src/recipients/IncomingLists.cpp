@@ -565,6 +565,8 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
+    const TDataList named = renewed; // with all names that the tables tell
+    while (renewed.GetfieldCount() > old.GetfieldCount()) renewed.DeleteColumn(old.GetfieldCount());
     reached.Restore(renewed);
     others = ReachedAsOthers(renewed, old, reached);
     for (std::string &address : RenamedWithMessage(old, renewed, moved)) again.insert(std::move(address));
@@ -573,8 +575,8 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
       if (!isPersonHere) again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::vector<TMovedPerson> alike;
-    if (reached.Count() > 0 && !renewed.Fields().OfNames().empty()) // a town isn't taken for a name
-      for (const TNamesake &person : NamesakesIn(old, renewed))
+    if (reached.Count() > 0 && !named.Fields().OfNames().empty()) // a town isn't taken for a name
+      for (const TNamesake &person : NamesakesIn(old, named))
         if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
           alike.push_back({person.Key, person.Address});
     if (alike.empty()) return;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -23,7 +24,7 @@ std::vector<TAutoUpdateListInfos> InfosOf(std::span<const TFetchedTable> tables)
 class TNewList {
 public:
   TNewList(const TDataList &old, std::span<const TFetchedTable> tables, const TWhoIsWho &who)
-      : old_(old), infos_(InfosOf(tables)), who_(who), before_(who.Before()),
+      : old_(old), tables_(tables), infos_(InfosOf(tables)), who_(who), before_(who.Before()),
         email_(old.GetFieldByContent(ContentKind::Email)), md5_(old.GetFieldByContent(ContentKind::Md5)),
         completes_(std::ranges::any_of(infos_, &TAutoUpdateListInfos::Completion)) {}
 
@@ -32,6 +33,7 @@ public:
     TDataList list = old_;
     list.Clear();
     list.SetSplit('\t');
+    AddNames(list);
     TRenewedPeople now;
     std::unordered_set<std::string_view> formerKeys; // of people who have another one now
     CountTwins();
@@ -68,6 +70,20 @@ public:
   }
 
 private:
+  /// Those columns of the tables that fill none here: of "first_name" and "last_name" the old "name" takes but one.
+  void AddNames(TDataList &list) {
+    for (size_t table = 0; table < tables_.size(); ++table) {
+      TDataList people = tables_[table].People;
+      NoteNames(people);
+      for (const int column : people.Fields().OfNames())
+        if (who_.Fillings()[table].FieldOf(column) == None) {
+          const bool isFirst = people.GetFieldContent(column) == ContentKind::FirstName;
+          list.InsertColumn(-1, FieldType::Str, isFirst ? ContentKind::FirstName : ContentKind::LastName, "");
+          names_.emplace_back(table, column);
+        }
+    }
+  }
+
   bool IsInList(const std::string &key) const { return who_.RowOf(key) != None; }
 
   /// Several people have one address, and fewer of them stand in the list: one at least, who has it still, or the same new one.
@@ -162,6 +178,10 @@ private:
         line_ += old_.Get(person.Old).GetField(field);
       }
     }
+    for (const auto &[table, column] : names_) {
+      line_ += '\t';
+      if (table == person.Table) line_ += answer.GetField(column);
+    }
     return line_;
   }
 
@@ -191,12 +211,14 @@ private:
   }
 
   const TDataList &old_;
+  const std::span<const TFetchedTable> tables_;
   const std::vector<TAutoUpdateListInfos> infos_;
   const TWhoIsWho &who_;
   const TRenewedPeople &before_;
   const int email_, md5_;
   const bool completes_;
   std::unordered_map<std::string, int> twins_; // how many are named now
+  std::vector<std::pair<size_t, int>> names_;  // table and column of those behind the list's own
   std::string line_;
 };
 

@@ -16,7 +16,8 @@ struct TUnnamedPeople {
 };
 
 /// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now,
-/// `gone` those who leave. Throws ETovarelle for a table that is empty now, or that fills no addresses.
+/// `gone` those who leave. Columns behind those of the list have the names that it doesn't take from the tables. Throws
+/// ETovarelle for a table that is empty now, or that fills no addresses.
 TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tables, std::string &renewed,
                         TReachedPeople &reached, std::vector<TMovedPerson> &moved, TUnnamedPeople &gone);
 

@@ -29,17 +29,41 @@ std::string Compared(std::string_view value) {
   return compared;
 }
 
-/// Different values that may be names. 0 when most people share theirs or have none.
+/// "carla.v@x.example" is somebody called Carla.
+bool IsInAddress(std::string_view name, std::string_view address) {
+  constexpr size_t shortest = 3;
+  const std::string account = FoldText(address.substr(0, address.find('@')));
+  return std::ranges::any_of(WordsOf(name), [&](std::string_view word) {
+    return word.size() >= shortest && account.find(Compared(word)) != account.npos;
+  });
+}
+
+/// Different values that may be names, and those twice that stand in the addresses: a town or a company doesn't. 0 when most
+/// people share theirs or have none.
 int CountTelling(const TDataList &list, int field, size_t fewestWords = 1) {
   constexpr int enough = 1000;
-  const int count = std::min(list.GetCount(), enough);
+  const int count = std::min(list.GetCount(), enough), email = list.GetFieldByContent(ContentKind::Email);
   std::unordered_set<std::string> values;
+  int inAddresses = 0;
   for (int row = 0; row < count; ++row)
     if (const std::string_view value = list.Get(row).GetField(field);
-        value.find_first_of("0123456789@") == value.npos && WordsOf(value).size() >= fewestWords)
-      values.insert(Compared(value));
+        value.find_first_of("0123456789@") == value.npos && WordsOf(value).size() >= fewestWords &&
+        values.insert(Compared(value)).second)
+      inAddresses += email >= 0 && IsInAddress(value, list.Get(row).GetField(email));
   const auto telling = static_cast<int>(values.size());
-  return telling * 2 > count ? telling : 0; // a small shop has namesakes, too
+  return telling * 2 > count ? telling + inAddresses : 0; // a small shop has namesakes, too
+}
+
+/// Of those whose captions tell nothing. -1 without one.
+int ColumnOfNames(const TDataList &list, size_t fewestWords) {
+  int names = -1, most = 0;
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (const int count = list.GetFieldContent(field) == ContentKind::None ? CountTelling(list, field, fewestWords) : 0;
+        count > most) {
+      names = field;
+      most = count;
+    }
+  return names;
 }
 
 /// What both lists say of people, but for their addresses, and for orders and points, which are others each month.
@@ -51,6 +75,10 @@ public:
     if (names_[Before].empty() && names_[Now].empty()) FindUnnamed(before, pairs, stayed);
     FindNames(stayed, Before, Now);
     FindNames(stayed, Now, Before);
+    for (const TList list : {Before, Now})
+      if (stayed.empty() || (names_[list].empty() && !names_[list == Before ? Now : Before].empty()))
+        if (std::vector<int> fields = ColumnsOfNames(list == Before ? before : now); !fields.empty())
+          names_[list] = std::move(fields);
     for (const TColumnPairs::TPair &pair : pairs.Pairs())
       if (pair.Source != TColumnPairs::Nothing && before.GetFieldContent(pair.Target) != ContentKind::Email &&
           std::ranges::find(names_[Before], pair.Target) == names_[Before].end() &&
@@ -148,10 +176,10 @@ private:
     for (const auto &[key, rows] : alike) take(rows);
   }
 
+  /// By their captions.
   static std::vector<int> NamesOf(const TDataList &list) {
-    std::vector<int> fields;
-    for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
-      if (const int field = list.GetFieldByContent(kind); field >= 0) fields.push_back(field);
+    std::vector<int> fields = list.Fields().OfNames();
+    std::erase_if(fields, [&](int field) { return list.GetFieldContent(field) == ContentKind::None; });
     return fields;
   }
 
@@ -302,15 +330,12 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
   return found;
 }
 
-int ColumnOfNames(const TDataList &list) {
-  int names = -1, most = 0;
-  for (int field = 0; field < list.GetfieldCount(); ++field)
-    if (const int count = list.GetFieldContent(field) == ContentKind::None ? CountTelling(list, field, 2) : 0;
-        count > most) {
-      names = field;
-      most = count;
-    }
-  return names;
+std::vector<int> ColumnsOfNames(const TDataList &list) {
+  std::vector<int> fields = list.Fields().OfNames();
+  const bool isHalf = fields.size() == 1 && !CountTelling(list, fields[0], 2); // first names, and "Family" beside them
+  if (const int field = fields.empty() || isHalf ? ColumnOfNames(list, isHalf ? 1 : 2) : -1; field >= 0)
+    fields.push_back(field);
+  return fields;
 }
 
 /// "Lea Berg", "Dr. Ana de la Vega", "Berg, Lea".
@@ -326,7 +351,7 @@ void NoteNames(TDataList &list) {
   constexpr int enough = 1000;
   for (TFieldDef &field : list.Fields()) field.HasNames = {};
   if (list.GetFieldByContent(ContentKind::FirstName) >= 0 || list.GetFieldByContent(ContentKind::LastName) >= 0) return;
-  const int column = ColumnOfNames(list);
+  const int column = ColumnOfNames(list, 2);
   int filled = 0, names = 0;
   for (int row = 0; column >= 0 && row < std::min(list.GetCount(), enough); ++row) {
     const std::string_view value = TrimView(list.Get(row).GetField(column));

@@ -7,9 +7,9 @@
 
 /// Both lists know their people by keys. One of them may be like several who have gone.
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
-/// The column of whole names in a list in which none is known as such: nobody can list what it may be called. -1 without one.
-int ColumnOfNames(const TDataList &list);
-/// Finds it for NamesOfRow where the captions tell none, "Contact" say: only where nearly all values look like names of people.
+/// By their captions, else by what they hold: nobody can list what a column of names may be called.
+std::vector<int> ColumnsOfNames(const TDataList &list);
+/// Finds one for NamesOfRow where the captions tell none, "Contact" say: only where nearly all values look like names of people.
 void NoteNames(TDataList &list);
 /// His names in the columns that are known to have them, as NameWords gives them.
 std::vector<std::string> NamesOfRow(const TRow &row);

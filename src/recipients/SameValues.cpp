@@ -137,10 +137,12 @@ TNameParts NameParts(std::string_view first, std::string_view last) {
 }
 
 TNameParts NameParts(const TRow &row, const std::vector<int> &columns) {
-  const int firstName = row.Table().GetFieldByContent(ContentKind::FirstName);
   std::string_view first, last;
-  for (const int column : columns)
-    if (!row.IsEmptyField(column)) (column == firstName ? first : last) = row.GetField(column);
+  for (const int column : columns) {
+    const ContentKind kind = row.Table().GetFieldContent(column);
+    const bool isFirst = kind == ContentKind::FirstName || (kind == ContentKind::None && !last.empty());
+    if (std::string_view &part = isFirst ? first : last; part.empty()) part = row.GetField(column);
+  }
   return NameParts(first, last);
 }
 

@@ -588,6 +588,26 @@ TEST(SeenPeople, KnowWhoMarriesFromARelative) {
   EXPECT_EQ(alike("first_name\tlast_name", "Ida\tArndt", "Ida\tSommer"), 1U);
 }
 
+TEST(SeenPeople, KnowWhoseNameIsDividedAnew) {
+  const std::pair<std::string, std::string> forms[] = {{"Name", "Carla Vega"},
+                                                       {"Prénom\tNom de famille", "Carla\tVega"},
+                                                       {"Vorname\tFamilie", "Carla\tVega"},
+                                                       {"Mitglied", "Vega, Carla"}};
+  for (const auto &[before, formerly] : forms)
+    for (const auto &[now, name] : forms) {
+      const auto list = [](const std::string &header, const std::string &people) {
+        TDataList list;
+        list.LoadFromText("email\t" + header + "\n" + people);
+        NormaliseColumns(list, {});
+        return list;
+      };
+      TSeenAddresses seen("");
+      MeetPeople(list(before, "carla@x.example\t" + formerly + "\n"), {}, seen);
+      EXPECT_EQ(MeetPeople(list(now, "carla@new.example\t" + name + "\n"), {}, seen).Alike.size(), 1U)
+          << before << " becomes " << now;
+    }
+}
+
 /// The shop's list has the new address, and he answers from the one that got the newsletter.
 TEST_F(Blacklists, WhoAnswersFromHisFormerAddressIsAskedAbout) {
   Open();

@@ -704,4 +704,41 @@ TEST_F(WhoIsWho, WhoStaysAtASharedAddressIsWrittenToThere) {
   EXPECT_EQ(others.GetCount(), 3);
 }
 
+/// However its columns are called, and whether the first name has one of its own.
+TEST_F(WhoIsWho, WhoseNameIsDividedAnewIsTheSame) {
+  struct TForm {
+    std::string Header, First, Second;
+  };
+  const TForm forms[] = {{"name", "Carla Vega", "Otto Kurz"},
+                         {"vorname\tnachname", "Carla\tVega", "Otto\tKurz"},
+                         {"Teilnehmer", "Vega, Carla", "Kurz, Otto"},
+                         {"Socio", "Carla Vega", "Otto Kurz"}};
+  for (const TForm &before : forms)
+    for (const TForm &now : forms) {
+      SCOPED_TRACE(before.Header + " becomes " + now.Header);
+      const TFetchedTable may = Table("Email\t" + before.Header + "\ncarla@x.example\t" + before.First +
+                                      "\notto@x.example\t" + before.Second + "\n");
+      const auto open = [&] {
+        Open("Email\r\n");
+        EXPECT_EQ(recipients.ReplaceWith({.List = may.People, .Refresh = may.Infos}), 2);
+        campaign.Reached.RazSent(List(), true);
+      };
+      const std::string header = "Email\t" + now.Header + "\n", carla = "carla@new.example\t" + now.First + "\n";
+      open();
+      TFetchedTable june = Table(header + carla + "otto@x.example\t" + now.Second + "\nnew@x.example\t" +
+                                 Replace(Replace(now.First, "Carla", "Pia"), "Vega", "Sanz") + "\n");
+      for (TAutoUpdateListMapEntry &column : june.Infos.Mapping) // the list has no columns for the others
+        if (Field(column.Source) < 0)
+          column.Targets = {column.Source == "nachname" ? "name" : column.Source == "name" ? "nachname" : ""};
+      const int columns = List().GetfieldCount();
+      recipients.Refresh({june});
+      EXPECT_EQ(List().GetfieldCount(), columns);
+      EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("1", "1", "")) << "refreshed";
+      open();
+      ask.Answer(Modal::Yes); // not again
+      EXPECT_EQ(recipients.Complete(RecipientsTextImport(header + carla, "june.csv")), 1);
+      EXPECT_THAT(ask.Asked, Contains(HasSubstr("carla@new.example (carla@x.example)"))) << "added";
+    }
+}
+
 } // namespace
