@@ -23,6 +23,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -438,21 +439,45 @@ bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPe
          AskWhetherAgain(others, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"}, imported);
 }
 
+/// One of them may be a namesake: a father and his son, say.
+std::optional<std::vector<bool>> TIncomingLists::ChooseAgain(const std::vector<TNamesake> &people, bool isLikely) {
+  TTicksQuestion question{.text = Loc("qsAgainEach"),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .names = Loc("qsAgainWho"),
+                          .texts = Loc("qsAgainOther"),
+                          .act = "qsAgainAct",
+                          .none = "qsKeepReachedYes"};
+  std::unordered_map<std::string_view, size_t> rows;
+  for (const auto &[key, former, address] : people)
+    if (rows.emplace(address, rows.size()).second)
+      question.rows.push_back({.name = address, .text = former, .ticked = isLikely});
+  const std::optional<std::vector<bool>> ticks = ask_.AskTicks(question);
+  if (!ticks) return std::nullopt;
+  std::vector<bool> again;
+  for (const TNamesake &person : people) again.push_back(ticks->at(rows[person.Address]));
+  return again;
+}
+
 /// The answer comes into `imported`. False without one.
 bool TIncomingLists::AskWhetherAgain(const std::vector<TNamesake> &people, const char *text,
-                                     const std::vector<std::string> &acts, TImportedList &imported) {
+                                     std::vector<std::string> acts, TImportedList &imported) {
+  constexpr size_t most = 1000; // nobody looks at each of more
   std::vector<std::string> names;
   std::unordered_set<std::string_view> known; // one may be like two of the others
   for (const auto &[key, former, address] : people)
     if (known.insert(address).second) names.push_back(former.empty() ? address : address + " (" + former + ")");
   if (names.empty()) return true;
+  if (names.size() > 1 && names.size() <= most) acts.emplace_back("qsKeepReachedChoose");
   const TAct act = AskAct(ask_, {.text = LocFormat(text, names.size(), AllNamesOf(names)),
                                  .caption = Loc("qsDialogCaptionAttention"),
                                  .acts = acts});
-  for (const TNamesake &person : people)
-    if (act == "qsKeepReachedYes") imported.Moved.push_back({person.Key, person.Address});
-    else if (act == "qsKeepReachedNo") imported.Again.push_back({person.Key, person.Address});
-  return act.has_value();
+  if (!act) return false;
+  const std::optional<std::vector<bool>> again = act == "qsKeepReachedChoose"
+                                                     ? ChooseAgain(people, acts[0] == "qsKeepReachedNo")
+                                                     : std::vector(people.size(), act == "qsKeepReachedNo");
+  for (size_t i = 0; again && i < people.size(); ++i)
+    (again->at(i) ? imported.Again : imported.Moved).push_back({people[i].Key, people[i].Address});
+  return again.has_value();
 }
 
 /// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.

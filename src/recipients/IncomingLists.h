@@ -82,8 +82,9 @@ private:
   bool AskAboutResults();
   void FindMoved(TImportedList &imported);
   bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);
-  bool AskWhetherAgain(const std::vector<TNamesake> &people, const char *text, const std::vector<std::string> &acts,
+  bool AskWhetherAgain(const std::vector<TNamesake> &people, const char *text, std::vector<std::string> acts,
                        TImportedList &imported);
+  std::optional<std::vector<bool>> ChooseAgain(const std::vector<TNamesake> &people, bool isLikely);
   void TellMoved(const TImportedList &imported);
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);

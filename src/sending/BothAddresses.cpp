@@ -8,9 +8,10 @@
 #include <algorithm>
 #include <unordered_map>
 
-TBothAddresses FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder, const TRowlists *lists) {
+std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
+                                                const TRowlists *lists) {
   const TMovedPeople moved = PeopleAtOneAddress(blacklistsFolder);
-  TBothAddresses found;
+  std::vector<TAtBothAddresses> found;
   if (moved.empty()) return found;
   const int email = list.GetFieldByContent(ContentKind::Email);
   const auto keyOf = [&](const TRow &row) { return lowercaseStringToMd5(TrimView(row.GetField(email))); };
@@ -21,17 +22,23 @@ TBothAddresses FindBothAddresses(const TDataList &list, const std::string &black
        }))
     rows[keyOf(row)] = row;
   const auto hasComeBack = [&](const auto &person) { // one of the two gets it
-    return std::ranges::any_of(found.People, [&](const auto &other) {
-      return other.first == lowercaseStringToMd5(person.second) && lowercaseStringToMd5(other.second) == person.first;
+    return std::ranges::any_of(found, [&](const TAtBothAddresses &other) {
+      return other.Moved.first == lowercaseStringToMd5(person.second) &&
+             lowercaseStringToMd5(other.Moved.second) == person.first;
     });
   };
   for (const auto &person : moved) {
     const TRow former = rows[person.first], present = rows[lowercaseStringToMd5(person.second)];
     if (!former || !present || former == present || IsSent(former) || hasComeBack(person)) continue;
     if (HaveOtherNames(former, present) || HaveOtherFirstNames(former, present)) continue; // a relative has it now, say
-    if (std::ranges::find(found.Former, former.Id()) == found.Former.end()) found.Former.push_back(former.Id());
-    found.Names.push_back(std::string(present.GetField(email)) + " (" + std::string(former.GetField(email)) + ")");
-    found.People.insert(person);
+    found.push_back({former.Id(), std::string(present.GetField(email)), std::string(former.GetField(email)), person});
   }
   return found;
+}
+
+std::vector<TRowId> FormerRowsOf(const std::vector<TAtBothAddresses> &people) {
+  std::vector<TRowId> rows;
+  for (const TAtBothAddresses &person : people) rows.push_back(person.Former);
+  std::ranges::sort(rows);
+  return rows;
 }

@@ -8,10 +8,13 @@
 
 class TRowlists;
 
-struct TBothAddresses {
-  std::vector<TRowId> Former;     // rows
-  std::vector<std::string> Names; // "new@x.example (former@x.example)"
-  TMovedPeople People;
+struct TAtBothAddresses {
+  TRowId Former; // the row
+  std::string Address, FormerAddress;
+  TMovedPeople::value_type Moved;
 };
 /// Whom the message would reach at both. Not of whom a person has said that he shall get it so. Throws EFileError.
-TBothAddresses FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder, const TRowlists *lists);
+std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
+                                                const TRowlists *lists);
+/// At which nobody gets it, sorted.
+std::vector<TRowId> FormerRowsOf(const std::vector<TAtBothAddresses> &people);

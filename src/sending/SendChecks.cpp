@@ -33,6 +33,7 @@
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -550,20 +551,43 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
   return result;
 }
 
+/// Who gets it at both: the former address may be his father's.
+static std::optional<std::vector<bool>> ChooseBoth(const std::vector<TAtBothAddresses> &people, TAsk &ask) {
+  TTicksQuestion question{.text = Loc("qsSendBothEach"),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .names = Loc("qsSendToBoth"),
+                          .texts = Loc("qsAgainOther"),
+                          .act = "qsSendBothAct",
+                          .none = "qsSendToPresent"};
+  for (const TAtBothAddresses &person : people)
+    question.rows.push_back({.name = person.Address, .text = person.FormerAddress});
+  return ask.AskTicks(question);
+}
+
 bool TSendChecks::MayWriteToBoth() {
   if (IsTest()) return true;
-  TBothAddresses found =
+  std::vector<TAtBothAddresses> found =
       FindBothAddresses(session_.Campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get());
-  if (found.Names.empty()) return true;
-  const TAct act =
-      AskAct(session_.Ask, {.text = LocFormat("qsSendBothAddresses", found.Names.size(), AllNamesOf(found.Names)),
-                            .caption = Loc("qsDialogCaptionAttention"),
-                            .acts = {"qsSendToPresent", "qsSendToBoth"},
-                            .leave = "qsDontSend"});
-  if (act == "qsSendToBoth") KeepAtBoth(session_.Folders.Blacklists, found.People);
-  else former_ = std::move(found.Former);
-  std::ranges::sort(former_);
-  return act.has_value();
+  if (found.empty()) return true;
+  std::vector<std::string> names, acts{"qsSendToPresent", "qsSendToBoth"};
+  for (const TAtBothAddresses &person : found) names.push_back(person.Address + " (" + person.FormerAddress + ")");
+  constexpr size_t most = 1000; // nobody looks at each of more
+  if (names.size() > 1 && names.size() <= most) acts.emplace_back("qsKeepReachedChoose");
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendBothAddresses", names.size(), AllNamesOf(names)),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = acts,
+                                         .leave = "qsDontSend"});
+  if (!act) return false;
+  const std::optional<std::vector<bool>> both =
+      act == "qsKeepReachedChoose" ? ChooseBoth(found, session_.Ask) : std::vector(found.size(), act == "qsSendToBoth");
+  if (!both) return false;
+  TMovedPeople atBoth;
+  for (size_t i = 0; i < found.size(); ++i)
+    if (both->at(i)) atBoth.insert(found[i].Moved);
+  std::erase_if(found, [&](const TAtBothAddresses &person) { return atBoth.contains(person.Moved); });
+  KeepAtBoth(session_.Folders.Blacklists, std::move(atBoth));
+  former_ = FormerRowsOf(found);
+  return true;
 }
 
 bool TSendChecks::MayWriteToAlike() {
@@ -591,8 +615,7 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order, std::vector<TDa
   const TRowlistsAnswer answer = rooms_.CreateRowlists(false);
   if (answer.Error.empty()) order_.Lists = answer.Lists;
   // A database brings back the rows with former addresses. Who wants it at both is known.
-  former_ = FindBothAddresses(campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get()).Former;
-  std::ranges::sort(former_);
+  former_ = FormerRowsOf(FindBothAddresses(campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get()));
   order_.Message.Columns = campaign.MessageColumns();
   const TRecipientPassResult result = LookAtRows(false);
   ApplyRecipientPass(campaign, result, true);

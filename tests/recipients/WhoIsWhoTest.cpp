@@ -428,6 +428,23 @@ TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
   EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("paul@new.example ("))));
 }
 
+/// Only one of them is the same: the other is the son of who has left.
+TEST_F(WhoIsWho, OfSeveralEachIsAnsweredFor) {
+  const std::string header = "Email;Name;Ort\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(
+                File("may.csv", header + "hans@x.example;Hans Berg;Ulm\nida@x.example;Ida Stein;Kiel\n")),
+            2);
+  campaign.Reached.RazSent(List(), true);
+  ask.Answer(Modal::Abort); // the third button
+  ask.AnswerTicks(std::vector{true, false});
+  recipients.Complete(
+      RecipientsTextImport(header + "son@new.example;Hans Berg;Ulm\nstein@new.example;Ida Stein;Kiel\n", "june.csv"));
+  ASSERT_EQ(ask.Ticks.rows.size(), 2U);
+  EXPECT_EQ(ask.Ticks.rows[0].name + " " + ask.Ticks.rows[0].text, "son@new.example hans@x.example");
+  EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("1", "1", "", "1"));
+}
+
 TEST_F(WhoIsWho, WhoMarriesIsKnownAlsoByAWholeNameInOneColumn) {
   Open("Email\r\n");
   const std::string header = "Nombre;Correo;Teléfono\n", other = "Luis Gil Pons;l@x.example;600555666\n";

@@ -475,6 +475,24 @@ TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), Not(HasSubstr("new@"))));
 }
 
+/// One of the former addresses is the father's.
+TEST_F(SendSession, OfSeveralWithTwoAddressesEachIsAnsweredFor) {
+  MakeList(2);
+  TMovedPeople moved;
+  for (const int i : {0, 1}) {
+    const std::string address = "new" + std::to_string(i) + "@x.example";
+    workspace->Recipients.InsertLines(-1, {address, {list().GetFieldByContent(ContentKind::Email)}});
+    moved.emplace(KeyOfPerson(Address(i)), address);
+  }
+  KeepMoved(workspace->Folders.Blacklists, moved);
+  ask.Answer(Modal::Abort); // the third button
+  ask.AnswerTicks(std::vector{true, false});
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(ask.Ticks.rows.size(), 2U);
+  EXPECT_THAT(server.Reached(),
+              testing::UnorderedElementsAre("new0@x.example", "new1@x.example", ask.Ticks.rows[0].text));
+}
+
 /// The line "Unsubscribe" comes into one of them only when that is sent.
 TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
