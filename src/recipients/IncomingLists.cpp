@@ -27,6 +27,7 @@
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -599,11 +600,16 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     for (const TNamesake &person : corrected)
       if (!isPersonHere) again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
+    std::set<std::pair<std::string, std::string>> found; // keys and new addresses
+    std::vector<const TDataList *> lists{&renewed};      // the old one may know as little of their names
+    if (named.GetfieldCount() > renewed.GetfieldCount()) lists.push_back(&named);
+    for (const TDataList *list : lists)
+      if (reached.Count() > 0 && !list->Fields().OfNames().empty()) // a town isn't taken for a name
+        for (const TNamesake &person : NamesakesIn(old, *list))
+          if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
+            found.emplace(person.Key, person.Address);
     std::vector<TMovedPerson> alike;
-    if (reached.Count() > 0 && !named.Fields().OfNames().empty()) // a town isn't taken for a name
-      for (const TNamesake &person : NamesakesIn(old, named))
-        if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
-          alike.push_back({person.Key, person.Address});
+    for (const auto &[former, address] : found) alike.push_back({former, address});
     if (alike.empty()) return;
     for (const TMovedPerson &person : alike) again.insert(person.Address);
     std::ranges::copy(alike, std::back_inserter(moved));
