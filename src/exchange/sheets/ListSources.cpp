@@ -2,12 +2,15 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "data/RowsWhere.h"
 #include "exchange/sheets/SheetFile.h"
 #include "recipients/ListImport.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <algorithm>
 
 namespace {
@@ -20,14 +23,44 @@ bool IsOfBlocked(const std::string &table) {
   return std::ranges::any_of(words, [&](std::string_view word) { return name.find(word) != name.npos; });
 }
 
-std::string AskTable(const std::vector<std::string> &tables, bool isOfBlocked, TAsk &ask) {
+/// How many of its first rows have an address.
+int CountPeople(TSheetFile &file, const std::string &table, TProgress &progress) {
+  constexpr int enough = 500;
+  TSheetRows rows(&progress);
+  rows.StopAfter(enough);
+  try {
+    file.Read(table, rows);
+  } catch (const ETovarelle &) { // whoever chooses it is told
+  }
+  const TDataList list = rows.TakeRows();
+  const auto hasAddress = [](const TRow &row) {
+    return std::ranges::any_of(ParseTokens(row.TabLine(), "\t"),
+                               [](const std::string &cell) { return IsEmail(CorrectEmailWithNote(cell)); });
+  };
+  return static_cast<int>(RowsWhere(list.Rows(), hasAddress).size());
+}
+
+/// Whoever takes the proposal mustn't block the customers, nor write to those who want nothing.
+int LikelyTable(TSheetFile &file, const std::vector<std::string> &tables, bool isOfBlocked, TProgress &progress) {
+  if (isOfBlocked) {
+    const auto likely = std::ranges::find_if(tables, IsOfBlocked);
+    return likely == tables.end() ? 0 : static_cast<int>(likely - tables.begin());
+  }
+  int likely = 0, most = -1;
+  for (size_t i = 0; i < tables.size(); ++i)
+    if (const int people = IsOfBlocked(tables[i]) ? -1 : CountPeople(file, tables[i], progress); people > most)
+      most = people, likely = static_cast<int>(i);
+  return likely;
+}
+
+std::string AskTable(TSheetFile &file, const std::vector<std::string> &tables, bool isOfBlocked, TAsk &ask,
+                     TProgress &progress) {
   if (tables.size() == 1) return tables[0];
-  TChoiceQuestion question{.text = Loc(isOfBlocked ? "qsListChooseTable" : "qsSheetChooseTable"),
-                           .choices = tables,
-                           .caption = Loc(isOfBlocked ? "qsListImportCaption" : "qsImportCaption")};
-  if (const auto likely = std::ranges::find_if(tables, IsOfBlocked); isOfBlocked && likely != tables.end())
-    question.chosen = static_cast<int>(likely - tables.begin());
-  const std::optional<int> chosen = ask.AskChoice(question);
+  const std::optional<int> chosen =
+      ask.AskChoice({.text = Loc(isOfBlocked ? "qsListChooseTable" : "qsSheetChooseTable"),
+                     .choices = tables,
+                     .caption = Loc(isOfBlocked ? "qsListImportCaption" : "qsImportCaption"),
+                     .chosen = LikelyTable(file, tables, isOfBlocked, progress)});
   if (!chosen) throw EAbort();
   return tables.at(static_cast<size_t>(*chosen));
 }
@@ -53,7 +86,7 @@ std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHidden
     if (tables.empty()) return;
     TSheetRows rows(&progress);
     if (takesHiddenRows) rows.TakeHiddenRows();
-    file->Read(AskTable(tables, takesHiddenRows, ask), rows);
+    file->Read(AskTable(*file, tables, takesHiddenRows, ask, progress), rows);
     imported = rows.TakeList(FileNameOf(path));
     TakeOwnNames(imported.List);
     zeroColumns = rows.ZeroColumns();

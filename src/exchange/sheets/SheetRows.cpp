@@ -155,6 +155,7 @@ bool TSheetRows::EndRow(int64_t done, int64_t total) {
   rowStart_ = text_.size();
   column_ = cells_ = struckCells_ = 0;
   hasStruckAddress_ = false;
+  if (count_ >= most_) return false;
   if (++seen_ % RowsOfStep && unasked_ < BytesOfStep) return true;
   unasked_ = 0;
   return WantsMore(done, total);
@@ -208,6 +209,7 @@ TImportedList TSheetRows::TakeList(const std::string &name) {
   imported.HiddenRows = hidden_;
   imported.StruckRows = struck_;
   imported.LineBreaks = breaks_;
+  imported.UnevenRows = 0; // values can't have shifted between cells
   return imported;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include "data/ImportedList.h"
 #include "shared/Ask.h"
+#include <climits>
 #include <map>
 #include <set>
 #include <string>
@@ -46,6 +47,8 @@ public:
   void TakeHiddenRows() { takesHidden_ = true; }
   /// The same for readers that wait for something.
   bool WantsMore(int64_t done = 0, int64_t total = 0) const;
+  /// For a look at the table: so many rows, without empty ones.
+  void StopAfter(int rows) { most_ = rows; }
   int Count() const { return count_; }
   const std::vector<std::string> &Names() const { return names_; }
 
@@ -77,7 +80,7 @@ private:
   size_t unasked_ = 0;                 // bytes that came since the person could give up
   int row_ = 0, column_ = 0;           // the present ones
   std::map<int, TMergedCells> merged_; // by column
-  int count_ = 0;
+  int count_ = 0, most_ = INT_MAX;
   int seen_ = 0; // empty rows too
   int hidden_ = 0, struck_ = 0, breaks_ = 0;
   int cells_ = 0, struckCells_ = 0; // of the present row

@@ -282,14 +282,17 @@ void TXlsxFile::Read(const std::string &table, TSheetRows &rows) {
   if (sheet == sheets_.end()) return;
   TStyles styles;
   if (!stylesFile_.empty()) archive_.Read(stylesFile_, styles);
-  TTexts texts;
-  if (!textsFile_.empty()) archive_.Read(textsFile_, texts);
+  if (!texts_) {
+    const auto texts = std::make_shared<TTexts>();
+    if (!textsFile_.empty()) archive_.Read(textsFile_, *texts);
+    texts_ = texts;
+  }
   const TSheetRows before = rows;
-  TCells cells(rows, texts, styles, datesFrom1904_);
+  TCells cells(rows, *texts_, styles, datesFrom1904_);
   archive_.Read(sheet->File, cells);
   if (cells.Merged.empty()) return;
   rows = before;
   for (const auto &[row, column, last] : cells.Merged) rows.Merge(row, column, last);
-  TCells again(rows, texts, styles, datesFrom1904_);
+  TCells again(rows, *texts_, styles, datesFrom1904_);
   archive_.Read(sheet->File, again);
 }

@@ -6,6 +6,9 @@
 #include "exchange/sheets/CellFormat.h"
 #include "exchange/sheets/SheetFile.h"
 #include "exchange/sheets/ZippedXml.h"
+#include <memory>
+#include <string>
+#include <vector>
 
 class TXlsxFile : public TSheetFile {
 public:
@@ -26,5 +29,6 @@ private:
   };
   std::vector<TSheet> sheets_;
   std::string textsFile_, stylesFile_;
+  std::shared_ptr<TTexts> texts_; // of all sheets, once one is read
   bool datesFrom1904_ = false;
 };

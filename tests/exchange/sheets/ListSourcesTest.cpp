@@ -62,6 +62,22 @@ TEST_F(ListSources, ABlocklistIsAskedAboutAsOne) {
   EXPECT_THAT(hurried.Asked, testing::ElementsAre(Loc("qsSheetChooseTable"), Loc("qsListChooseTable")));
 }
 
+TEST_F(ListSources, TheSheetWithThePeopleIsProposed) {
+  struct : TScriptedAsk {
+    std::optional<int> AskChoice(const TChoiceQuestion &question) override { return question.chosen; }
+  } hurried;
+  AddFileSources(sources, hurried);
+  const auto row = [](const char *value) { return "<row><c t=\"str\"><v>" + std::string(value) + "</v></c></row>"; };
+  const std::string no = row("no@x.example"), file = disk / "shop.xlsx";
+  WriteWorkbook(file, {{"Info", row("Questions?") + row("office@x.example")},
+                       {"Abgemeldet", row("Email") + no + no + no},
+                       {"Towns", row("Town") + row("Lyon") + row("Nice")},
+                       {"2025", row("Email") + row("ann@x.example") + row("ben@x.example")}});
+  const auto list = sources.Read(RecipientSource::Text, {.File = file});
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->List.Get(0).GetField(0), "ann@x.example");
+}
+
 TEST_F(ListSources, WhoStopsTheReadingGetsNoPartOfTheList) {
   std::string rows;
   for (int i = 0; i < 5000; ++i) rows += "<row><c t=\"str\"><v>" + std::to_string(i) + "@x.example</v></c></row>";
