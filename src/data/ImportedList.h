@@ -30,7 +30,7 @@ struct TImportedList {
   std::vector<TMovedPerson> Successors; // to the addresses of others
   std::vector<TMovedPerson> Again;      // who gets a message at his new address, too, as the person has said
   int UnevenRows = 0;                   // with more fields than the first line
-  int FirstUneven = 0;                  // its number, from 1
+  std::string FirstUneven;              // its line in the file, and whose it is
   int LineBreaks = 0;                   // within cells, which are blanks now
   int HiddenRows = 0;                   // that a spreadsheet doesn't show, and that were left out
   int StruckRows = 0;                   // that are struck out there, likewise

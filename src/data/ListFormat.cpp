@@ -4,6 +4,7 @@
 #include "data/ListParser.h"
 #include "data/TabFields.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <charconv>
@@ -100,6 +101,12 @@ char RecogniseSeparator(const TFirstLines &lines) {
   constexpr char separators[] = {'\t', ';', ','};
   char best = '\t';
   size_t bestCount = 0;
+  const auto isOfWholeFields = [&](char separator) { // "a@x.example,vip;b2b" has an address between commas
+    const TRows rows = RowsOf(lines, separator, Quotes::Any);
+    return !rows.empty() && SameFields(rows) == rows.size() && std::ranges::any_of(rows.back(), IsEmail);
+  };
+  if (const auto *found = std::ranges::find_if(separators, isOfWholeFields); found != std::end(separators))
+    return *found;
   for (const char separator : separators) {
     TRows rows = RowsOf(lines, separator, Quotes::Any);
     if (!rows.empty() && SameFields(rows) == rows.size()) return separator;

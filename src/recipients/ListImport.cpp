@@ -152,7 +152,11 @@ const char *OtherFormat(std::string_view text) {
   const size_t second = text.empty() ? 0 : std::min(text.find_first_not_of(" \r\n\t", 1), text.size());
   const bool isJson = (text.starts_with('{') || text.starts_with('[')) && second < text.size() &&
                       std::string_view("{[\"}]").find(text[second]) != std::string_view::npos;
-  return isLdif || isJson ? "qsImportDataFile" : nullptr;
+  const auto hasLine = [&](std::string_view begin) {
+    return BeginsNoCase(text, begin) || PosFromNoCase("\n" + std::string(begin), text) != std::string_view::npos;
+  };
+  const bool isOfDatabase = hasLine("INSERT INTO ") || hasLine("CREATE TABLE ") || hasLine("COPY public.");
+  return isLdif || isJson || isOfDatabase ? "qsImportDataFile" : nullptr;
 }
 
 /// For a file whose rows differ so much that no separator makes the same columns of them: the one that most lines have.
@@ -168,16 +172,60 @@ char MostUsedSeparator(std::string_view text) {
   return *most * 2 > lines ? Separators[static_cast<size_t>(most - with)] : '\0';
 }
 
-void CountUnevenRows(TImportedList &imported, const std::string &name) {
-  const int columns = imported.List.GetfieldCount();
-  int number = imported.List.GetFormatFlags() & ffHeader ? 1 : 0;
-  for (const TRow row : imported.List.Rows()) {
-    ++number;
-    if (row.GetfieldCount() <= columns) continue;
-    if (std::ranges::count(TrimRightChars(row.TabLine(), "\t"), '\t') >= MostColumns)
-      Refuse("qsImportTooManyColumns", name);
-    if (!imported.UnevenRows++) imported.FirstUneven = number;
+/// Reading a list takes none of these away, wherever its lines end.
+std::ptrdiff_t CountLetters(std::string_view text) {
+  return std::ranges::count_if(text, [](unsigned char c) {
+    return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c >= 0x80;
+  });
+}
+
+/// In which line of this text a row begins: those before it may have several.
+int LineOfRow(std::string_view text, const TDataList &rows, int row) {
+  int line = 1;
+  const auto next = [&] { SkipLine(text), ++line; };
+  for (int i = 0; !text.empty(); ++i) {
+    std::ptrdiff_t left = CountLetters(rows.Get(i).TabLine());
+    while (left > 0 && !text.empty() && !CountLetters(FirstLine(text))) next(); // the end of the row before
+    if (i == row) break;
+    do {
+      left -= CountLetters(FirstLine(text));
+      next();
+    } while (left > 0 && !text.empty());
   }
+  return line;
+}
+
+/// Without the last ones that the header doesn't name.
+int CountNamedColumns(const TDataList &list) {
+  int columns = list.GetfieldCount();
+  const std::string unnamed = Loc("qsDTL_ChampStr") + "_";
+  while (columns > 1 && list.Fields()[columns - 1].FName == unnamed + std::to_string(columns)) --columns;
+  return columns;
+}
+
+/// `text` ends with the list. A text editor counts its lines, and a spreadsheet the rows: the address is the same in both.
+void CountUnevenRows(TImportedList &imported, std::string_view text, std::string_view list, const std::string &name) {
+  const int columns = CountNamedColumns(imported.List);
+  int first = -1;
+  for (int i = 0; i < imported.List.GetCount(); ++i) {
+    const TRow row = imported.List.Get(i);
+    if (row.GetfieldCount() <= columns) continue;
+    const auto tabs = std::ranges::count(TrimRightChars(row.TabLine(), "\t"), '\t');
+    if (tabs >= MostColumns) Refuse("qsImportTooManyColumns", name);
+    if (tabs >= columns && !imported.UnevenRows++) first = i;
+  }
+  if (imported.UnevenRows * 2 > imported.List.GetCount()) imported.UnevenRows = 0; // it is the header that lacks names
+  if (!imported.UnevenRows) return;
+  TDataList rows; // with the header
+  rows.LoadFromText(list, {.Separator = imported.List.GetSplit(), .Header = HeaderLine::Absent});
+  if (imported.List.GetFormatFlags() & ffHeader) ++first;
+  const auto before = std::ranges::count(text.substr(0, text.size() - list.size()), '\n');
+  imported.FirstUneven = std::to_string(before + LineOfRow(list, rows, first));
+  for (const std::string &field : ParseTokens(rows.Get(first).TabLine(), "\t"))
+    if (IsEmail(field)) {
+      imported.FirstUneven += ", " + field;
+      break;
+    }
 }
 
 /// Each row has a line, and what is more was within quotes.
@@ -308,7 +356,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name, ch
     if (const char used = MostUsedSeparator(list)) imported.List.LoadFromText(list, {.Separator = used});
   if (imported.List.GetfieldCount() > MostColumns) Refuse("qsImportTooManyColumns", name);
   imported.LineBreaks = BreaksInCells(list, imported.List);
-  CountUnevenRows(imported, name);
+  CountUnevenRows(imported, text, list, name);
   MendRows(imported.List);
   DropClosingLines(imported.List);
   return imported;

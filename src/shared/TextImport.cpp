@@ -7,7 +7,9 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <memory>
+#include <unicode/uchar.h>
 #include <unicode/ucsdet.h>
+#include <unicode/uscript.h>
 #include <utility>
 
 namespace {
@@ -56,24 +58,103 @@ int CountWesternLetters(std::string_view text) {
   return count;
 }
 
-// What the choice begins with. The library takes short western texts for central European or Turkish ones.
-int GuessCodePage(std::string_view bytes) {
-  constexpr size_t enough = 20000;
-  constexpr std::string_view latin[] = {"ISO-8859-1", "ISO-8859-2", "ISO-8859-9", "windows-1250", "windows-1254"};
+struct TLetter {
+  char32_t Character;
+  UScriptCode Script; // USCRIPT_COMMON without one
+  bool IsAscii() const { return Character < 0x80; }
+  bool IsSmall() const { return u_islower(static_cast<UChar32>(Character)) && Character != U'ß'; }
+  bool IsCapital() const { return u_isupper(static_cast<UChar32>(Character)); }
+};
+
+TLetter LetterOf(char32_t c) {
+  UErrorCode error = U_ZERO_ERROR;
+  const auto character = static_cast<UChar32>(c);
+  const bool isLetter = u_isalpha(character) || u_getCombiningClass(character);
+  return {c, isLetter ? uscript_getScript(character, &error) : USCRIPT_COMMON};
+}
+
+/// Greek and Cyrillic words have vowels, Greek ones an accent, and Hebrew ones other letters at their ends.
+bool IsLikelyWord(const std::u32string &word, UScriptCode script) {
+  constexpr std::u32string_view accented = U"άέήίόύώΐΰ", vowels = U"аеёиоуыэюяіїєαεηιουωάέήίόύώϊϋΐΰ",
+                                lastOnes = U"םןףץך", neverLast = U"מנפצכ";
+  const auto isOneOf = [](char32_t c, std::u32string_view letters) { return letters.find(c) != letters.npos; };
+  if (word.size() < 2) return true;
+  if (script == USCRIPT_HEBREW)
+    return !isOneOf(word.back(), neverLast) &&
+           std::none_of(word.begin(), word.end() - 1, [&](char32_t c) { return isOneOf(c, lastOnes); });
+  if (script != USCRIPT_CYRILLIC && script != USCRIPT_GREEK) return true;
+  const bool needsAccent = script == USCRIPT_GREEK && word.size() > 2 && !u_isupper(static_cast<UChar32>(word.back()));
+  return std::ranges::any_of(word,
+                             [&](char32_t c) { return isOneOf(LowerCharacter(c), needsAccent ? accented : vowels); });
+}
+
+/// Text in a wrong charset has capitals within words, alphabets beside each other, signs before letters.
+int CountOddities(std::string_view text) {
+  constexpr std::u32string_view signsOfWords = U"’‘“„«¿¡\u00A0";
+  int odd = 0, foreignInARow = 0;
+  std::u32string word;
+  TLetter earlier = LetterOf(' '), before = earlier, letter = earlier;
+  for (const char *at = text.data(), *end = at + text.size(); letter.Character;) {
+    const TLetter after = LetterOf(at < end ? NextCharacter(at, end) : 0);
+    const bool isWithin = letter.Script && before.Script, isForeign = !letter.IsAscii() || !before.IsAscii();
+    if (!letter.IsAscii() && !u_isgraph(static_cast<UChar32>(letter.Character)) && letter.Character != 0xA0) odd += 5;
+    else if (!letter.IsAscii() && !letter.Script && after.Script)
+      odd += signsOfWords.find(letter.Character) == signsOfWords.npos;
+    odd += isWithin && letter.Script != before.Script;
+    odd += isWithin && isForeign && before.IsSmall() && letter.IsCapital();
+    odd += isWithin && isForeign && earlier.IsCapital() && before.IsCapital() && letter.IsSmall();
+    foreignInARow = (!letter.Script || letter.Script == USCRIPT_LATIN) && !letter.IsAscii() ? foreignInARow + 1 : 0;
+    odd += foreignInARow > 2 || (u_getCombiningClass(static_cast<UChar32>(letter.Character)) && !before.Script);
+    if (letter.Script) word += letter.Character;
+    if (!after.Script) odd += !IsLikelyWord(std::exchange(word, {}), letter.Script);
+    earlier = before, before = letter, letter = after;
+  }
+  return odd;
+}
+
+/// What the library says of the bytes; it needs long texts.
+std::string DetectedCharset(std::string_view bytes) {
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<UCharsetDetector, decltype(&ucsdet_close)> detector(ucsdet_open(&error), ucsdet_close);
-  ucsdet_setText(detector.get(), bytes.data(), static_cast<int32_t>(std::min(bytes.size(), enough)), &error);
+  ucsdet_setText(detector.get(), bytes.data(), static_cast<int32_t>(bytes.size()), &error);
   const UCharsetMatch *match = ucsdet_detect(detector.get(), &error);
   const char *name = match ? ucsdet_getName(match, &error) : nullptr;
-  const bool isLatin =
-      U_FAILURE(error) || !name || std::find(std::begin(latin), std::end(latin), name) != std::end(latin);
-  const int codePage = isLatin ? WindowsCodePage : GetCodepageFromCharset(name);
-  if (codePage != WindowsCodePage && codePage != -1) return codePage;
-  int best = WindowsCodePage, most = CountWesternLetters(DecodeText(bytes.substr(0, enough), best));
+  return U_FAILURE(error) || !name ? "" : name;
+}
+
+/// A few damaged bytes make no other charset of it.
+bool IsMostlyUtf8(std::string_view bytes) {
+  int damaged = 0, whole = 0;
+  const std::string text = DecodeText(bytes, Utf8CodePage);
+  for (const char *at = text.data(), *end = at + text.size(); at < end;)
+    if (const char32_t c = NextCharacter(at, end); c >= 0x80) ++(c == 0xFFFD ? damaged : whole);
+  return whole > damaged;
+}
+
+// What the choice begins with.
+int GuessCodePage(std::string_view bytes) {
+  constexpr size_t enough = 20000;
+  bytes = bytes.substr(0, enough);
+  const std::string detected = DetectedCharset(bytes);
+  if (const int codePage = GetCodepageFromCharset(detected); codePage != -1 && bytes.find('\x1B') != bytes.npos)
+    return codePage;
+  if (IsMostlyUtf8(bytes)) return Utf8CodePage;
+  int best = WindowsCodePage, most = CountWesternLetters(DecodeText(bytes, best));
   for (const char *const charset : OldCharsets) {
-    const int other = GetCodepageFromCharset(charset),
-              letters = CountWesternLetters(DecodeText(bytes.substr(0, enough), other));
+    const int other = GetCodepageFromCharset(charset), letters = CountWesternLetters(DecodeText(bytes, other));
     if (letters > most) best = other, most = letters;
+  }
+  std::string otherAlphabets[] = {"windows-1253", "iso-8859-7",   "windows-1255", "windows-1251", "koi8-r",
+                                  "iso-8859-5",   "windows-1256", "euc-kr",       "gb2312",       "big5"};
+  const auto isDetected = [&](const std::string &charset) {
+    return EqualNoCase(charset, detected == "GB18030" ? "gb2312" : detected);
+  };
+  std::stable_partition(std::end(otherAlphabets) - 3, std::end(otherAlphabets), isDetected);
+  int fewest = CountOddities(DecodeText(bytes, best));
+  for (const std::string &charset : otherAlphabets) {
+    bool isLost = false;
+    const int other = GetCodepageFromCharset(charset), odd = CountOddities(DecodeText(bytes, other, &isLost));
+    if (!isLost && odd < fewest) best = other, fewest = odd;
   }
   return best;
 }
@@ -154,6 +235,8 @@ std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes
 
   bool lost = true;
   std::string text;
+  if (named == -1 && IsValidUtf8(bytes) && bytes.find("\x1B$") != std::string_view::npos) // nothing else has that
+    text = DecodeText(bytes, GetCodepageFromCharset("iso-2022-jp"), &lost);
   if (named != -1) text = DecodeText(bytes, named, &lost);
   while (lost) {
     const std::optional<int> codePage = AskCodePage(bytes, ask);

@@ -114,6 +114,10 @@ const TForeignList Lists[] = {
      "€|c@x.example"},
     {"French names in ISO-8859-15", "Nom;Email\nZo\xE9;b@x.example\nS\xBDur;a@x.example\n",
      "Nom|Email\nZoé|b@x.example\nSœur|a@x.example"},
+    {"tags between semicolons", "Email,Tags;Groups\na@x.example,a;b\nb@x.example,c;d\n",
+     "Email|Tags;Groups\na@x.example|a;b\nb@x.example|c;d"},
+    {"Japanese names as in mail", EncodeText("名前,Email\n山田太郎,a@x.example\n", 50220),
+     "名前|Email\n山田太郎|a@x.example"},
     {"job titles", "Title,Name,Email\nHead of sales,Ann,a@x.example\n",
      "Title|Name|Email\nHead of sales|Ann|a@x.example"},
     {"values with quotes of their own",
@@ -183,6 +187,7 @@ TEST_F(ForeignLists, WhatHoldsNoRowsIsRefused) {
       {"<html><body><table><tr><td>a@x.example</td></tr></table>", "is a web page"},
       {"\n<?xml version=\"1.0\"?><people/>", "is a web page"},
       {"[\n  {\"email\": \"a@x.example\"}\n]", "rows and columns"},
+      {"-- people\nINSERT INTO `people` (`id`, `email`) VALUES\n(1, 'a@x.example');\n", "rows and columns"},
       {"version: 1\n\ndn: cn=Ann\nmail: a@x.example\n", "rows and columns"},
   };
   for (const auto &[text, answer] : files) {
@@ -190,6 +195,17 @@ TEST_F(ForeignLists, WhatHoldsNoRowsIsRefused) {
     EXPECT_THAT(ask.Asked.back(), testing::HasSubstr(answer));
   }
   EXPECT_THAT(Values("Email"), testing::ElementsAre("old@x.example"));
+}
+
+/// People look for it in a text editor, or by the address in a spreadsheet.
+TEST_F(ForeignLists, TheFirstRowWithTooManyFieldsIsNamedByItsLine) {
+  const auto first = [](const std::string &text) { return RecipientsTextImport(text, "list.csv").FirstUneven; };
+  const std::string ann = "Ann;ann@x.example\n", ben = "Ben;Orr;ben@x.example\n";
+  EXPECT_EQ(first("Name;Email\n" + ann + ann + ben), "4, ben@x.example");
+  EXPECT_EQ(first("sep=;\nName;Email\n\n" + ann + ben + ann), "5, ben@x.example");
+  EXPECT_EQ(first("Customers\n\nName;Email\n\"Lee,\n\nAnn\n\";a@x.example\n" + ann + ben + ann), "9, ben@x.example");
+  EXPECT_EQ(first("Name;Email\nAnn;ann@x.example;Lyon\n"), "") << "the header lacks a name";
+  EXPECT_EQ(first("\"Full\nname\";Email\n5\" tube;a@x.example\n" + ben + ann), "4, ben@x.example");
 }
 
 TEST_F(ForeignLists, NamesOfTheNeighboursAreAskedForWithSamples) {
