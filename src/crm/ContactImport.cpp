@@ -502,10 +502,7 @@ bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, co
       campaign.Recipients.GetCount());
 }
 
-bool EmailValide(std::string_view address) {
-  const size_t at = address.find('@');
-  return at != std::string_view::npos && at > 0 && at + 1 < address.size() && address.find('@', at + 1) == address.npos;
-}
+bool EmailValide(std::string_view address) { return IsEmail(address); }
 
 std::string VerifyBirthDate(std::string_view text, const TDateReader &dates) {
   return FormatDateTime("yyyymmdd'0000'", dates.Read(text));

@@ -91,8 +91,10 @@ void TRecipients::OfferToClean() {
   if (markedCopies_) found += "||" + LocFormat("qsDeleteCopies", markedCopies_);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
   if (marked.empty() || !MayDelete(found, marked, "qsDeleteSentFromMarked")) return;
+  const TListHistory::TStep step(History);
   Delete(marked);
-  emit RowsMarked(); // none is any more
+  MarkUnusableAddresses(List()); // of notes, too, which nobody has looked at yet
+  emit RowsMarked();
 }
 
 // Marks
@@ -159,6 +161,7 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
   const TListHistory::TStep step(History);
   KeepValuesOfCopies(List(), rows);
   Delete(rows); // of copies one row stays
+  MarkUnusableAddresses(List());
   return true;
 }
 

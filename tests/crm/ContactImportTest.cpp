@@ -350,6 +350,7 @@ TEST_F(ContactImportTest, WhoTypesTheAddressOfSomebodyNotShownIsAskedToo) {
   store.Crm.Database().Execute("INSERT INTO CONTACT(IDCo, Email, Nom, IDGr) VALUES(2, 'lea@x.example', 'Martin', 1)");
   const TRow row = contacts.RowOf(1);
   ASSERT_EQ(contacts.Set(row, ContactField::Email, "lea@x.example"), TContactList::TakenAddress);
+  EXPECT_EQ(contacts.Set(row, ContactField::Email, "le a@x"), "qsCRMBadEmail");
   store.Ask.Answer(Modal::Yes);
   EXPECT_TRUE(contacts.OfferToJoin(row, "lea@x.example"));
   ASSERT_EQ(store.Ask.Asked.size(), 1u);

@@ -76,6 +76,15 @@ TEST_F(Recipients, OnlyAListWithSomethingToCleanIsAskedAbout) {
   EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsMarkDupesAndInvalidsRecipients")));
 }
 
+TEST_F(Recipients, NotesBesideAddressesStayMarkedWhenTheListIsCleaned) {
+  Open("Email\r\nann@x.example - no more\r\nbob@x.example\r\nbob@x.example\r\nann@x.example\r\n");
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes);
+  recipients.OfferToClean();
+  EXPECT_THAT(Values("Email"), ElementsAre("ann@x.example - no more", "bob@x.example", "ann@x.example"));
+  EXPECT_THAT(Marked(), ElementsAre(0, 2));
+}
+
 TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
   Open("Email\tNom\r\na@x.example\t1\r\nnobody\t2\r\n\t\r\nb@x.example\t3\r\n");
   List().Get(0).SetFlag(RowFlag::Marked, true);
