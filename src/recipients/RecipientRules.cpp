@@ -5,6 +5,8 @@
 #include "data/DataContents.h"
 #include "data/DictionaryList.h"
 #include "data/RowsWhere.h"
+#include "deliverability/bounces/Wishes.h"
+#include "deliverability/lists/RowRefusals.h"
 #include "engine/hashing/HashTab.h"
 #include "recipients/NotedAddresses.h"
 #include "recipients/SameValues.h"
@@ -14,6 +16,7 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -128,17 +131,20 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going) {
   const auto isSaid = [&](const TRow &row, int field) {
     return field != email && !list.Fields()[field].IsOwn() && !row.IsEmptyField(field);
   };
+  std::vector<std::pair<TRow, TRow>> copies;
   list.BeginUpdate();
   for (const TRow &row : going) {
     const auto found = staying.find(keyOf(row));
     if (found == staying.end() || !found->second) continue;
     const TRow &other = found->second;
+    copies.emplace_back(row, other);
     bool agrees = true;
     for (int field = 0; field < row.GetfieldCount(); ++field)
       agrees &= !isSaid(row, field) || !isSaid(other, field) || row.GetField(field) == other.GetField(field);
     for (int field = 0; field < row.GetfieldCount() && agrees; ++field)
       if (isSaid(row, field) && !isSaid(other, field)) other.SetField(field, std::string(row.GetField(field)));
   }
+  KeepRefusals(copies, SoundsLikeNo); // whoever reads that mailbox
   list.EndUpdate();
 }
 

@@ -46,7 +46,7 @@ struct TAddressLists {
 bool TellsMore(const TRow &later, const TRow &earlier, int email);
 
 /// Of copies that are about to go: the row that stays takes what only they say, unless they tell something else of the person,
-/// who may be another one at the same address.
+/// who may be another one at the same address. A "no" to the newsletter stays in any case.
 void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going);
 
 struct TMarks {

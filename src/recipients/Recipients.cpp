@@ -92,6 +92,7 @@ void TRecipients::OfferToClean() {
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
   if (marked.empty() || !MayDelete(found, marked, "qsDeleteSentFromMarked")) return;
   const TListHistory::TStep step(History);
+  if (markedCopies_) KeepValuesOfCopies(List(), marked);
   Delete(marked);
   MarkUnusableAddresses(List()); // of notes, too, which nobody has looked at yet
   emit RowsMarked();

@@ -56,6 +56,27 @@ TEST_F(Recipients, OfCopiesTheRowThatStaysTakesWhatOnlyTheOthersSay) {
   EXPECT_THAT(Values("Tel"), ElementsAre("030", "")) << "Zoe is somebody else at Bob's address";
 }
 
+TEST_F(Recipients, ANoOutlivesTheCopyThatSaysIt) {
+  const std::string people = "Email\tNom\tVille\tNewsletter\tNotes\r\nann@x.example\tAnn\t\tnein\t\r\n"
+                             "ANN@x.example\tAnn\tLyon\tja\tvip\r\nbob@x.example\tBob\t\tja\tno more mails please\r\n"
+                             "bob@x.example\tZoe\tNice\tja\tcall her\r\ncid@x.example\tCid\t\tja\t\r\n";
+  const auto hasStayed = [&] {
+    EXPECT_THAT(Values("Newsletter"), ElementsAre("nein", "ja", "ja"));
+    EXPECT_THAT(Values("Notes"), ElementsAre("vip", "call her; no more mails please", ""));
+    EXPECT_THAT(Values("Ville"), ElementsAre("Lyon", "Nice", ""));
+  };
+  Open(people);
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+  ask.Answer(Modal::Yes);
+  recipients.DeleteMarked(recipients.View);
+  hasStayed();
+  Open(people);
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes);
+  recipients.OfferToClean();
+  hasStayed();
+}
+
 TEST_F(Recipients, PeopleWithoutAnAddressAreNoCopiesOfEachOther) {
   Open("Email\tNom\r\n\tAnn\r\n \tBob\r\n\tCid\r\n");
   recipients.MarkDest(recipients.View, MarkRule::Duplicates);

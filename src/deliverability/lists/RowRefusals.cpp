@@ -8,6 +8,7 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <optional>
 #include <span>
 
 namespace {
@@ -113,19 +114,32 @@ bool Refuses(Column meaning, Answer answer) {
          (meaning == Column::Refusal && answer != Answer::None && answer != Answer::No);
 }
 
+bool IsSign(std::string_view field) { return FoldText(TrimView(field)).size() == 1; }
+
 /// A word says no whatever stands in the other rows, but "0" may count the newsletters that somebody has read.
-template <class TIsOpen>
-std::vector<TRow> RowsWithNo(const TDataList &list, int field, Column meaning, const TIsOpen &isOpen) {
-  std::vector<TRow> rows = RowsWhere(
-      list.Rows(), [&](const TRow &row) { return Refuses(meaning, AnswerOf(row.GetField(field))) && isOpen(row); });
-  const auto isSign = [&](const TRow &row) { return FoldText(TrimView(row.GetField(field))).size() == 1; };
+bool AreSignsAnswers(const TCustomDataList &list, int field, Column meaning) {
   const auto isOther = [&](const TRow &row) {
     const Answer answer = AnswerOf(row.GetField(field));
     return answer == Answer::Other || answer == Answer::Withdrawn;
   };
-  if (meaning == Column::Refusal) return rows;
-  if (std::ranges::any_of(rows, isSign) && CountWhere(list.Rows(), isOther) > 0) std::erase_if(rows, isSign);
+  return meaning == Column::Refusal || CountWhere(list.Rows(), isOther) == 0;
+}
+
+template <class TIsOpen>
+std::vector<TRow> RowsWithNo(const TDataList &list, int field, Column meaning, const TIsOpen &isOpen) {
+  std::vector<TRow> rows = RowsWhere(
+      list.Rows(), [&](const TRow &row) { return Refuses(meaning, AnswerOf(row.GetField(field))) && isOpen(row); });
+  const auto isSign = [&](const TRow &row) { return IsSign(row.GetField(field)); };
+  if (std::ranges::any_of(rows, isSign) && !AreSignsAnswers(list, field, meaning)) std::erase_if(rows, isSign);
   return rows;
+}
+
+/// What stands there is neither a yes nor a no.
+bool HasOtherValues(const TCustomDataList &list, int field) {
+  return CountWhere(list.Rows(), [&](const TRow &row) {
+           const Answer answer = AnswerOf(row.GetField(field));
+           return answer != Answer::None && answer != Answer::Yes && answer != Answer::No;
+         }) > 0;
 }
 
 std::set<std::string> OtherColumns(const std::string &folder) {
@@ -156,11 +170,7 @@ TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists
     const std::string column = recipients.getFieldCaption(field);
     const auto [meaning, mustAnswer] = field == email ? TMeaning() : MeaningOf(column);
     if (meaning == Column::Other || others.contains(column)) continue;
-    const auto isNoAnswer = [&, field = field](const TRow &row) {
-      const Answer answer = AnswerOf(row.GetField(field));
-      return answer != Answer::None && answer != Answer::Yes && answer != Answer::No;
-    };
-    if (mustAnswer && CountWhere(recipients.Rows(), isNoAnswer) > 0) continue;
+    if (mustAnswer && HasOtherValues(recipients, field)) continue;
     const auto isOpen = [&](const TRow &row) {
       const std::string_view address = TrimView(row.GetField(email));
       return !IsSent(row, sent) && IsEmail(address) && !lists.IsInBlackList(address) &&
@@ -174,6 +184,29 @@ TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists
       refusals.insert({std::string(TrimView(row.GetField(email))), column, std::string(TrimView(row.GetField(field)))});
   }
   return refusals;
+}
+
+void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies,
+                  const std::function<bool(const std::string &words)> &soundsLikeNo) {
+  if (copies.empty()) return;
+  const TCustomDataList &list = copies[0].first.Table();
+  for (int field = 0; field < list.GetfieldCount(); ++field) {
+    const auto [meaning, mustAnswer] =
+        list.GetFieldContent(field) == ContentKind::Email ? TMeaning() : MeaningOf(list.getFieldCaption(field));
+    if (meaning == Column::Other) continue;
+    const auto saysNo = [&, is = meaning](std::string_view value) {
+      return is == Column::Notes ? !value.empty() && soundsLikeNo(std::string(value)) : Refuses(is, AnswerOf(value));
+    };
+    std::optional<bool> areAnswers, areSignsAnswers; // a look at the whole list, when somebody says no
+    for (const auto &[going, staying] : copies) {
+      const std::string value(going.GetField(field)), known(staying.GetField(field));
+      if (!saysNo(value) || saysNo(known)) continue;
+      if (!areAnswers) areAnswers = !mustAnswer || !HasOtherValues(list, field);
+      if (!areSignsAnswers && IsSign(value)) areSignsAnswers = AreSignsAnswers(list, field, meaning);
+      if (!*areAnswers || (IsSign(value) && !*areSignsAnswers)) continue;
+      staying.SetField(field, meaning == Column::Notes && !known.empty() ? known + "; " + value : value);
+    }
+  }
 }
 
 void KeepOtherColumns(const std::string &blacklistsFolder, const TRowRefusals &refusals) {

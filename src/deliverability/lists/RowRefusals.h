@@ -9,6 +9,8 @@
 #include <functional>
 #include <set>
 #include <string>
+#include <utility>
+#include <vector>
 
 struct TRowRefusal {
   std::string Address, Column, Value;
@@ -19,6 +21,10 @@ using TRowRefusals = std::set<TRowRefusal>;
 /// Of people who are still to be written to.
 TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder,
                              const std::function<bool(const std::string &words)> &soundsLikeNo);
+
+/// Of two rows with one address the first goes: what says no there comes to the other one.
+void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies,
+                  const std::function<bool(const std::string &words)> &soundsLikeNo);
 
 /// None of them says no: their columns mean something else. Throws EFileError.
 void KeepOtherColumns(const std::string &blacklistsFolder, const TRowRefusals &refusals);
