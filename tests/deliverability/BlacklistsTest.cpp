@@ -1046,6 +1046,12 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Email status", "Opted in", "Opted out", "ben"},
                                     {"Marketing consent", "Withdrawn", "Granted", "ann"},
                                     {"Einwilligung Newsletter", "erteilt", "widerrufen", "ben"},
+                                    {"Newsletter", "nein, danke", "ja", "ann"},
+                                    {"DSGVO", "ja", "nein", "ben"},
+                                    {"DSGVO", "nein", "03.05.2026", ""},
+                                    {"Nicht anschreiben", "x", "", "ann"},
+                                    {"Abmeldung", "", "03.05.2026", "ben"},
+                                    {"Unsubscribe link", "https://x.example/u?1", "", ""},
                                     {"Status", "cancelled", "delivered", ""}, // an order
                                     {"Status", "no", "yes", ""},
                                     {"Received promo code", "no", "yes", ""},

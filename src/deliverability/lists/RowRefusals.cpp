@@ -34,14 +34,20 @@ TMeaning MeaningOf(const std::string &caption) {
   };
   constexpr std::string_view elsewhere[] = {"sms",    "whatsapp", "phone",      "telefon",
                                             "postal", "partner",  "partenaire", "bewerb"},
-                             refusals[] = {"unsubscri",    "optout",     "optedout",   "abgemeldet",   "abbestellt",
-                                           "desinscri",    "desabonn",   " baja ",     "werbesperre",  "widerspr",
-                                           "keinewerbung", "keinenewsl", "keinnewsl",  "nonewsletter", "nomarketing",
-                                           "nomailing",    "donotmail",  "donotemail", "donotcontact", "nepascontacter",
-                                           "nocontactar",  "noenviar"},
+                             refusals[] = {"unsubscri",    "optout",       "optedout",      "abgemeldet",
+                                           "abbestellt",   "desinscri",    "desabonn",      " baja ",
+                                           "werbesperre",  "widerspr",     "keinewerbung",  "keinenewsl",
+                                           "keinnewsl",    "nonewsletter", "nomarketing",   "nomailing",
+                                           "donotmail",    "donotemail",   "donotcontact",  "nepascontacter",
+                                           "nocontactar",  "noenviar",     "abmeld",        "nichtanschr",
+                                           "nichtkontakt", "nichtanmail",  "nepluscontact", "robinson"},
                              consents[] = {"newsletter", "boletin",   "infolettre",  "rundbrief",   "mailinglist",
                                            "optin",      "optedin",   "subscribed",  "suscrit",     "abonniert",
                                            " abonne ",   " werbung ", " publicite ", " publicidad "},
+                             // of anything: they count when all that stands there is a yes or a no
+      agreements[] = {"consent", "einwillig",  "zustimm",    "dsgvo",     "gdpr",    "rgpd",
+                      " nl ",    "permission", "kontakterl", "contactok", "mayconta"},
+                             locks[] = {" sperre ", " gesperrt ", "sperrvermerk", " stop ", "blacklist"},
                              subjects[] = {"marketing", "mail",  "werb",     "publici",  "promo",    "courriel",
                                            "correo",    " pub ", " offres ", " offers ", "angebote", "ofertas"},
                              notes[] = {" note",   "remark",  "remarque", "comment", "bemerk", "anmerk",
@@ -64,6 +70,8 @@ TMeaning MeaningOf(const std::string &caption) {
   const Column asked = hasOne(turned) && !hasOne(bothAnswers) ? Column::Refusal : Column::Consent;
   if (hasOne(consents) || (hasOne(subjects) && hasOne(acts) && !hasOne(past))) return {asked};
   if (hasOne(states)) return {Column::Status};
+  if (hasOne(locks)) return {Column::Refusal, true};
+  if (hasOne(agreements)) return {asked, true};
   return hasOne(subjects) && !hasOne(past) && !hasOne(done) ? TMeaning{asked, true} : TMeaning();
 }
 
@@ -81,9 +89,10 @@ Answer AnswerOf(std::string_view field) {
                                  "non abonne",      "non inscrit",    "no suscrito",    "no suscrita", "baja"};
   constexpr size_t longest = 32;
   const std::string_view value = TrimView(field);
-  if (value.empty()) return Answer::None;
+  if (value.empty() || value.find("://") != value.npos) return Answer::None; // "Unsubscribe link"
   if (value.size() > longest) return Answer::Other;
-  const std::string folded = FoldText(value);
+  std::string folded = FoldText(value);
+  if (const size_t end = folded.find_last_not_of(" !.,;") + 1; end > 0) folded.resize(end);
   const auto isOf = [&](const auto &words) { return std::ranges::find(words, folded) != std::end(words); };
   if (isOf(no)) return Answer::No;
   if (isOf(yes)) return Answer::Yes;
@@ -97,10 +106,13 @@ Answer AnswerOf(std::string_view field) {
   constexpr std::string_view left[] = {"optout",    "optedout", "unsubscri",    "abgemeldet", "abbestellt",
                                        "desinscri", "desabonn", "donotcontact", "donotmail",  "donotemail"},
                              // of an order they mean something else
-      withdrawn[] = {"withdr", "revo",   "denied", "declin", "refus",  "reject", "block",  "bloq",  "sperr",
-                     "widerr", "widers", "ablehn", "abgele", "kundig", "retir",  "resili", "oppos", "rechaz",
-                     "deneg",  "cancel", "donot",  "never",  "nicht",  "keine",  "jamais", "nunca", "stop"};
+      withdrawn[] = {"withdr", "revo",   "denied", "declin", "refus", "reject",  "block",   "bloq",   "sperr", "widerr",
+                     "widers", "ablehn", "abgele", "kundig", "retir", "resili",  "oppos",   "rechaz", "deneg", "cancel",
+                     "donot",  "never",  "nicht",  "kein",   "pasde", "inactiv", "inaktiv", "jamais", "nunca", "stop"};
   if (hasOne(left)) return Answer::Unsubscribed;
+  const std::string first = folded.substr(0, folded.find_first_of(" ,;.!:(/")); // "nein (tel.)", "no, thanks"
+  if (first.size() > 1 && std::ranges::find(no, first) != std::end(no)) return Answer::Withdrawn;
+  if (value == "✗" || value == "✘" || value == "❌") return Answer::Withdrawn;
   if (hasOne(withdrawn)) return Answer::Withdrawn;
   const bool hasDate = std::ranges::count_if(value, [](char c) { return c >= '0' && c <= '9'; }) >= 4 &&
                        TDateReader().Read(value.substr(0, value.find_first_of(" T")));
