@@ -353,6 +353,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
   if (imported.StruckRows) result += "||" + LocFormat("qsImportStruckRows", imported.StruckRows);
   if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
+  if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   std::vector<std::string> reached = AddressesOfMoved(List(), moved);
   std::ranges::move(ReachedBefore(List(), before), std::back_inserter(reached));

@@ -201,12 +201,12 @@ TEST_F(DataExport, TheWholeListShowsHowOneRowOfItIsMeant) {
 TEST_F(DataExport, NumbersOfWorkbooksKeepTheirZeros) {
   table = {};
   columns.clear();
-  for (const char *name : {"Sales", "Share", "Price", "Kilos", "Mixed", "Year", "Rate", "People"}) {
+  for (const char *name : {"Sales", "Share", "Price", "Kilos", "Mixed", "Year", "Rate", "People", "Article"}) {
     columns.push_back({table.GetfieldCount(), name});
     table.InsertColumn(-1, FieldType::Str, ContentKind::None, name);
   }
-  const std::string lines[] = {"130,10\t12,50%\t1 234,50 €\t1,500\t3\t24 567,74\t0,5 %\t1 200",
-                               "0,00\t7,00%\t7,00 €\t0,250\t2,5\t999,00\t7,0 %\t30"};
+  const std::string lines[] = {"130,10\t12,50%\t1 234,50 €\t1,500\t3\t24 567,74\t0,5 %\t1 200\t1E5",
+                               "0,00\t7,00%\t7,00 €\t0,250\t2,5\t999,00\t7,0 %\t30\t2e-3"};
   for (const std::string &line : lines) table.AddLine(line);
   SetLanguage("fr");
   ASSERT_TRUE(Export(ExportFormat::Excel));
