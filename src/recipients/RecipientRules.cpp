@@ -148,6 +148,29 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going) {
   list.EndUpdate();
 }
 
+void TakeRefusals(TDataList &part, const TDataList &whole) {
+  const int email = part.GetFieldByContent(ContentKind::Email);
+  if (email < 0) return;
+  std::unordered_multimap<std::string, TRow> people;
+  const TNotedAddresses noted(whole);
+  TReachedPeople reached;
+  part.BeginUpdate();
+  for (const TRow row : part.Rows()) {
+    const std::string address(TrimView(row.GetField(email)));
+    if (IsEmail(address)) people.emplace(LowerText(address), row);
+    if (const std::string_view cell = noted.CellOf(address); !cell.empty() && cell != address)
+      SetAddress(reached, part, row, std::string(cell), PersonOfRow::Same);
+  }
+  std::vector<std::pair<TRow, TRow>> rows;
+  for (const TRow row : whole.Rows()) {
+    const auto [first, end] = people.equal_range(LowerText(TrimView(row.GetField(email))));
+    for (auto person = first; person != end; ++person)
+      if (person->second.TabLine() != row.TabLine()) rows.emplace_back(row, person->second);
+  }
+  KeepRefusals(rows, SoundsLikeNo);
+  part.EndUpdate();
+}
+
 void StepRow(TProgress *progress, int row, int count) {
   constexpr int rows = 1 << 12;
   if (progress && row % rows == 0 && !progress->Step(row, count)) throw EAbort();

@@ -49,6 +49,9 @@ bool TellsMore(const TRow &later, const TRow &earlier, int email);
 /// who may be another one at the same address. A "no" to the newsletter stays in any case.
 void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going);
 
+/// `part` has some rows of this list, and becomes one of its own: what the rest says of a "no" of its people comes along.
+void TakeRefusals(TDataList &part, const TDataList &whole);
+
 struct TMarks {
   std::vector<TRowId> Rows; // to be marked, in the list's order
   int Duplicates = 0;

@@ -201,20 +201,22 @@ bool TRecipients::DeletePeople(std::vector<TRow> rows) {
   return true;
 }
 
-/// Of the same addresses: whoever is deleted there would still get the message.
+/// Of the same addresses, also beside notes and in other letters: whoever is deleted there would still get the message.
 std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const {
   const TDataList &list = List();
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  std::unordered_set<std::string_view> people;
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::set<std::string, std::less<>> people; // keys
   std::unordered_set<int> chosen;
   for (const TRow &row : rows) {
-    if (email >= 0 && !row.IsEmptyField(email)) people.insert(row.GetField(email));
+    const std::string_view cell = row.GetField(email);
+    if (!row.IsEmptyField(md5)) people.emplace(row.GetField(md5));
+    if (!cell.empty() && !IsEmail(cell))
+      for (const std::string &address : EmailsBesideNote(cell)) people.insert(KeyOfAddress(address, list));
     chosen.insert(list.IndexOf(row));
   }
   std::vector<TRow> others;
   for (int i = 0; i < list.GetCount() && !people.empty(); ++i)
-    if (const TRow row = list.Get(i); people.contains(row.GetField(email)) && !chosen.contains(i))
-      others.push_back(row);
+    if (const TRow row = list.Get(i); people.contains(row.GetField(md5)) && !chosen.contains(i)) others.push_back(row);
   return others;
 }
 

@@ -23,6 +23,7 @@
 #include "publishing/WebCopyUpload.h"
 #include "recipients/ListRefresh.h"
 #include "recipients/Placeholders.h"
+#include "recipients/RecipientRules.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "reports/SentMessages.h"
@@ -738,6 +739,7 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   const bool isEmpty = *choice != 1;
   RunLong(Loc("qsSavingCampaign"), source, [&, all = view.Table()](TProgress *) {
     people.LoadFromDatalist(all, FlagMask(view.Marked));
+    TakeRefusals(people, all);
     DropFormerAddresses(people);
     for (int column = people.GetfieldCount(); isEmpty && column-- > 0;)
       if (people.Fields()[column].IsOwn()) people.DeleteColumn(column);

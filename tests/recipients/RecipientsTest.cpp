@@ -208,6 +208,30 @@ TEST_F(Recipients, WhoIsDeletedIsAskedAboutInOtherRows) {
   EXPECT_EQ(List().GetCount(), 1) << "a tick chooses people, too";
 }
 
+TEST_F(Recipients, WhoIsDeletedIsFoundInOtherLettersAndBesideNotes) {
+  for (const int deleted : {0, 1}) {
+    Open("Email\r\nann@x.example - stop\r\nBob@x.example\r\nANN@x.example\r\nbob@X.example\r\n");
+    ask.Answer(Modal::Yes);
+    ask.Asked.clear();
+    EXPECT_TRUE(recipients.DeleteRows({List().Get(deleted)}));
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(deleted ? "bob@" : "ANN@")));
+    EXPECT_EQ(List().GetCount(), 2);
+  }
+}
+
+TEST_F(Recipients, APartOfTheListKnowsWhoHasSaidNoInTheRest) {
+  Open("Email\tVille\tNewsletter\r\nann@x.example - stop\tLyon\t\r\nbob@x.example\tLyon\tno\r\n"
+       "Ann@x.example\tNice\t\r\nBob@x.example\tNice\tyes\r\ncid@x.example\tNice\tyes\r\n");
+  List().SetFlagOfAll(RowFlag::Marked, false);
+  for (const int row : {2, 3, 4}) List().Get(row).SetFlag(RowFlag::Marked, true);
+  TDataList part;
+  part.LoadFromDatalist(List(), FlagMask(RowFlag::Marked));
+  TakeRefusals(part, List());
+  EXPECT_EQ(part.Get(0).GetField(Field("Email")), "ann@x.example - stop");
+  EXPECT_EQ(part.Get(1).GetField(Field("Newsletter")), "no");
+  EXPECT_EQ(part.Get(2).GetField(Field("Newsletter")), "yes");
+}
+
 TEST_F(Recipients, APastedTableDoesntSayWhoHasTheMessage) {
   for (const char *captions : {"Email\tNom\tEnvoyé\tMD5\n", ""}) {
     Open("Email\tNom\tEnvoyé\tMD5\r\na@x.example\tA\t\t\r\n");
