@@ -189,7 +189,8 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
     if (typed.empty()) continue;
     const std::string address = CorrectEmail(typed);
     if (address != typed) {
-      if (changed && !TrimView(typed).empty() && PosFromNoCase(address, typed) == std::string::npos)
+      const bool isSame = LowerText(ReadableEmail(address)) == LowerText(TrimView(typed)); // "jan@müller.example"
+      if (changed && !isSame && !TrimView(typed).empty() && PosFromNoCase(address, typed) == std::string::npos)
         changed->push_back(std::string(typed) + " → " + address);
       if (std::string name = UnheldName(row, email, address); !name.empty())
         names.push_back({row, std::move(name), address});

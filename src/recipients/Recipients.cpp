@@ -90,11 +90,11 @@ void TRecipients::OfferToClean() {
   if (unaddressed) found += "||" + LocFormat("qsDeleteUnaddressed", static_cast<int>(unaddressed));
   if (markedCopies_) found += "||" + LocFormat("qsDeleteCopies", markedCopies_);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
-  if (marked.empty() || !MayDelete(found, marked, "qsDeleteSentFromMarked")) return;
+  const bool isWanted = !marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked");
   const TListHistory::TStep step(History);
-  if (markedCopies_) KeepValuesOfCopies(List(), marked);
-  Delete(marked);
-  MarkUnusableAddresses(List()); // of notes, too, which nobody has looked at yet
+  if (isWanted && markedCopies_) KeepValuesOfCopies(List(), marked);
+  if (isWanted) Delete(marked);
+  MarkUnusableAddresses(List()); // also those beside notes, which nobody has looked at yet
   emit RowsMarked();
 }
 

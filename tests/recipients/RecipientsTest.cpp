@@ -104,6 +104,11 @@ TEST_F(Recipients, NotesBesideAddressesStayMarkedWhenTheListIsCleaned) {
   recipients.OfferToClean();
   EXPECT_THAT(Values("Email"), ElementsAre("ann@x.example - no more", "bob@x.example", "ann@x.example"));
   EXPECT_THAT(Marked(), ElementsAre(0, 2));
+  List().AddLine("bob@x.example");
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // the copy stays
+  recipients.OfferToClean();
+  EXPECT_THAT(Marked(), testing::IsSupersetOf({0, 2}));
 }
 
 TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {

@@ -2,7 +2,10 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "data/ColumnNames.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <filesystem>
 
 void TDataExportPlugin::OpenFile(const std::string &path) {
@@ -66,6 +69,15 @@ bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
   return true;
 }
 
+/// "jan@müller.example", as it came in. Not each format has the letters of other alphabets.
+static std::string AsPeopleWriteIt(std::string_view address) {
+  constexpr int fewestLetters = 850;
+  std::string readable = ReadableEmail(address);
+  bool isLost = false;
+  EncodeText(readable, fewestLetters, &isLost);
+  return isLost ? std::string(address) : readable;
+}
+
 /// Rows that stay here show, too, whether "5/01/1968" begins with the month.
 std::vector<TFieldDef> TDataExportEngine::LeavingColumns(std::span<const TRowId> rows) {
   Rules.Initialize(table_);
@@ -100,7 +112,18 @@ bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlu
   for (const TExportColumn &column : columns_) names.push_back(column.Name);
   if (!Learn(chosen, plugin)) return false;
   plugin.BeginExport(names, std::max<int64_t>(std::ssize(chosen), 1));
-  if (!ForEachRecord(chosen, [&](std::span<const std::string_view> values) { plugin.AddRecord(values); })) return false;
+  const auto isOfAddresses = [&](const TExportColumn &column) {
+    return table_.GetFieldContent(column.Field) == ContentKind::Email;
+  };
+  const auto email = static_cast<size_t>(std::ranges::find_if(columns_, isOfAddresses) - columns_.begin());
+  const auto add = [&](std::span<const std::string_view> values) {
+    if (email >= values.size() || values[email].find("xn--") == std::string_view::npos) return plugin.AddRecord(values);
+    std::vector<std::string_view> readable(values.begin(), values.end());
+    const std::string address = AsPeopleWriteIt(values[email]);
+    readable[email] = address;
+    plugin.AddRecord(readable);
+  };
+  if (!ForEachRecord(chosen, add)) return false;
   if (chosen.empty()) plugin.AddRecord(std::vector<std::string_view>(columns_.size()));
   if (plugin.Losses().Any() && OnLosses && !OnLosses(plugin.Losses())) return false;
   plugin.EndExport(); // which takes long for a workbook

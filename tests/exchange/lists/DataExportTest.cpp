@@ -83,6 +83,16 @@ TEST_F(DataExport, TextsComeBackTheSame) {
   }
 }
 
+TEST_F(DataExport, AddressesLeaveAsPeopleWriteThem) {
+  table = {};
+  table.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
+  table.AddLine("jan@xn--mller-kva.example");
+  table.AddLine("jan@xn--hxajbheg2az3al.example"); // Greek, which tables of dBASE lack
+  columns = {{0, "Email"}};
+  ASSERT_TRUE(Export(ExportFormat::Csv));
+  EXPECT_EQ(Written(), "Email\r\njan@müller.example\r\njan@xn--hxajbheg2az3al.example\r\n");
+}
+
 TEST_F(DataExport, AddsToTextsOfItsKindOnly) {
   WriteFile(folder / "other", "Nom\r\nÉmile\r\n");
   EXPECT_THAT([&] { Export(ExportFormat::Text, {.FileName = folder / "other"}); }, Throws<ETovarelle>());
