@@ -135,8 +135,11 @@ Quotes RecogniseQuotes(const TFirstLines &lines, char separator) {
   int quoted = 0, plain = 0; // of those with a blank
   for (size_t i = 1; i < rows.size(); ++i)
     for (const std::string &field : rows[i])
-      if (field.find(' ') != field.npos) ++(isQuoted(field) ? quoted : plain);
-  return hasQuotedHeader || hasQuotedRow || (quoted && !plain) ? Quotes::Any : Quotes::WhereNeeded;
+      if (rows[i].size() > 1 && field.find(' ') != field.npos) ++(isQuoted(field) ? quoted : plain); // no "Page 1"
+  const bool hasQuotedAddress = std::ranges::any_of(rows, [&](const auto &row) {
+    return std::ranges::any_of(row, [&](const auto &f) { return isQuoted(f) && IsEmail(f.substr(1, f.size() - 2)); });
+  });
+  return hasQuotedHeader || hasQuotedRow || hasQuotedAddress || (quoted && !plain) ? Quotes::Any : Quotes::WhereNeeded;
 }
 
 bool IsLinkId(const std::string &text) {

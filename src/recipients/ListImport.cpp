@@ -95,12 +95,23 @@ std::ptrdiff_t CountFilled(std::string_view line) {
                                [](const std::string &field) { return !TrimView(Unquote(Trim(field))).empty(); });
 }
 
+/// A cell that began within quotes goes on behind this text.
+bool EndsWithinCell(std::string_view text) {
+  const auto isOpening = [&](size_t quote) {
+    return quote == 0 || text[quote - 1] == '\n' || Separators.find(text[quote - 1]) != Separators.npos;
+  };
+  size_t quote = text.find('"');
+  while (quote != text.npos && !isOpening(quote)) quote = text.find('"', quote + 1);
+  return quote != text.npos && std::ranges::count(text.substr(quote), '"') % 2;
+}
+
 /// Exports often begin with a title and a date. The column of the addresses may have no name.
 void SkipTitle(std::string_view &text) {
   constexpr int longestTitle = 10; // lines
   std::string_view rest = text, names;
   for (int line = 0; line < longestTitle && !rest.empty(); ++line, SkipLine(rest)) {
     const std::string_view first = FirstLine(rest);
+    if (EndsWithinCell(text.substr(0, static_cast<size_t>(rest.data() - text.data())))) return;
     if (HoldsAddress(first)) {
       if (CountFilled(FirstLine(text)) == 1 && !names.empty() && CountFilled(FirstLine(names)) > 1) text = names;
       return;

@@ -197,6 +197,16 @@ TEST_F(ForeignLists, WhatHoldsNoRowsIsRefused) {
   EXPECT_THAT(Values("Email"), testing::ElementsAre("old@x.example"));
 }
 
+TEST_F(ForeignLists, ALineBreakInTheFirstRowOfAListWithoutHeadingsMakesNoTitleOfIt) {
+  const auto first = [](const std::string &text) {
+    const TDataList list = RecipientsTextImport(text, "list.csv").List;
+    return std::to_string(list.GetCount()) + " " + Replace(list.Get(0).TabLine(), "\t", "|");
+  };
+  EXPECT_EQ(first("\"x\ny\";Lee, Ann;\"a\nb,c\";p@x.example\nUlm;Eva;;q@x.example\n"),
+            "2 x y|Lee, Ann|a b,c|p@x.example");
+  EXPECT_EQ(first("\"a\nb\"\t\"p@x.example\"\t\"007\"\n"), "1 a b|p@x.example|007");
+}
+
 /// People look for it in a text editor, or by the address in a spreadsheet.
 TEST_F(ForeignLists, TheFirstRowWithTooManyFieldsIsNamedByItsLine) {
   const auto first = [](const std::string &text) { return RecipientsTextImport(text, "list.csv").FirstUneven; };
