@@ -260,8 +260,8 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
     for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
     const std::vector<TRow> going =
         RowsWhere(list.Rows(), [](const TRow &row) { return row.GetFlag(RowFlag::ToDelete); });
-    if (campaign.Renewed.empty()) KeepValuesOfCopies(list, going);
-    else TakeOutOfRenewed(campaign);
+    if (campaign.Preferences.AutoUpdate.empty()) KeepValuesOfCopies(list, going); // a database says them again
+    if (!campaign.Renewed.empty()) TakeOutOfRenewed(campaign);
     NoteDeleted(campaign.Folder, going);
     list.Rows().PackToDelete();
   }

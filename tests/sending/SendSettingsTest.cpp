@@ -10,6 +10,7 @@
 #include "sending/DeadLinks.h"
 #include "sending/GivenMessage.h"
 #include "sending/MailAccount.h"
+#include "sending/RecipientPass.h"
 #include "sending/RecipientWalk.h"
 #include "sending/SentFlags.h"
 #include "sending/UsedServers.h"
@@ -836,6 +837,22 @@ TEST(ChecklistLinks, LeadToThePlaceToMend) {
   EXPECT_EQ(PlaceOfLink("DLL?blocklists"), SendPlace::Blocklists);
   EXPECT_EQ(PlaceOfLink("header"), SendPlace::Header);
   EXPECT_EQ(PlaceOfLink("elsewhere"), SendPlace::None);
+}
+
+// Copies before a send
+
+TEST_F(SendSettings, OfCopiesWithNumbersTheRowThatStaysTakesWhatOnlyTheOthersSay) {
+  TRecipients recipients(session.Campaign, session.Person);
+  const std::string file = session.Disk / "shop.csv";
+  WriteFile(file, "Kundennummer;Email;Nachname;Gutschein;Newsletter\n10037;ann@x.example;Lee;;nein\n"
+                  "10037;ann@x.example;Lee;V7;ja\n10051;bob@x.example;Orr;V8;ja\n");
+  ASSERT_EQ(recipients.SrcSelectText(file), 3);
+  TDataList &list = recipients.List();
+  TRecipientPassResult checked{.ToDelete = {list.Get(0).Id()}, .Reached = session.Campaign.Reached};
+  ApplyRecipientPass(session.Campaign, checked, true);
+  ASSERT_EQ(list.GetCount(), 2);
+  EXPECT_EQ(list.Get(0).GetField(list.Fields().FindByCaption("Gutschein")), "V7");
+  EXPECT_EQ(list.Get(0).GetField(list.Fields().FindByCaption("Newsletter")), "nein");
 }
 
 // Sending anew
