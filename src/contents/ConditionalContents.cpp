@@ -313,6 +313,15 @@ void TConditionalContents::WriteIntoFolders(const std::function<void()> &write) 
   if (isKnown) campaign.Seen = TSeenFiles::In(campaign.Folder);
 }
 
+/// In each campaign other people may read it.
+void TConditionalContents::FollowNewName(const TNewName &renamed) {
+  WriteIntoFolders([&] {
+    GiveNewName(renamed, session_.Folders.Sub, LastRulesFile);
+    for (const std::string &letters : {session_.Folders.Campaigns, GetMyTemplatesFolder()})
+      GiveNewNameToAll(renamed, letters);
+  });
+}
+
 /// First of all: whoever reads the new texts looks at what his campaign keeps.
 void TConditionalContents::GiveWords(const TDecision &decision, const std::vector<std::string> &names,
                                      const TReferences &stored) const {
@@ -443,6 +452,7 @@ std::string TConditionalContents::RenameReference(const std::string &name) {
   if (newName.empty() || EqualNoCase(newName, name)) return "";
   const std::string from = "ref_" + name, to = "ref_" + newName;
   emit session_.Campaign.FlushEdits();
+  FollowNewName({.Reference = name, .Content = "", .Name = newName});
   Change([&](TReferences &references) {
     references.DeleteReferenceWithName(newName); // see IsTaken
     references.RenameReference(name, newName);
@@ -493,6 +503,7 @@ std::string TConditionalContents::RenameContent(const std::string &reference, co
                                      return !EqualNoCase(wanted, content) && Content(reference, wanted) != nullptr;
                                    });
   if (name.empty() || EqualNoCase(name, content)) return "";
+  FollowNewName({.Reference = reference, .Content = content, .Name = name});
   Change([&](TReferences &references) { references.UpdateContentName(reference, content, name); });
   session_.Campaign.SetDirty(true);
   return name;

@@ -15,6 +15,7 @@
 #pragma once
 #include "base/FileStamp.h"
 #include "contents/TextUsers.h"
+#include "message/ReferenceFiles.h"
 #include "message/References.h"
 #include "message/RuleSentence.h"
 #include "session/Session.h"
@@ -107,6 +108,7 @@ private:
   };
   void GiveWords(const TDecision &decision, const std::vector<std::string> &names, const TReferences &stored) const;
   void GiveReaders(TDecision &decision, const TReference &text, const TReferences &all) const;
+  void FollowNewName(const TNewName &renamed);
   void WriteIntoFolders(const std::function<void()> &write);
   TDecision *DecidedFor(const std::string &name);
   std::string OtherReadersIn(const TTextUser &user, const std::string &name) const;

@@ -23,6 +23,8 @@
 
 namespace {
 
+constexpr size_t ThreadsOfShare = 16; // each waits for the server: they wait together
+
 /// All files of a campaign in which a text may be named, whatever their charset.
 std::vector<const TReference *> TextsNamedIn(const std::string &folder, const TReferences &all) {
   std::string written;
@@ -42,7 +44,6 @@ bool IsToBeSent(const std::string &campaignFolder) {
 
 std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const TReferences &all,
                                     const std::string &campaignsFolder, const std::string &excluded) {
-  constexpr size_t threads = 16; // on a share each waits for the server: they wait together
   const auto isMeant = [&](const TReference &text) {
     return std::ranges::any_of(names, [&](const std::string &name) { return EqualNoCase(name, text.Name); });
   };
@@ -51,7 +52,7 @@ std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const
     if (const std::string path = campaignsFolder + folder.name + "/"; !folder.name.starts_with('.') && path != excluded)
       users.push_back({.Folder = path});
   std::vector<char> uses(users.size());
-  EachAtOnce(users.size(), threads, [&](size_t i) {
+  EachAtOnce(users.size(), ThreadsOfShare, [&](size_t i) {
     TTextUser &user = users[i];
     try {
       if (FileExists(user.Folder + CampaignFile::TextsForSome)) {
@@ -135,6 +136,25 @@ void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const
   std::vector<const TReference *> all;
   for (const TReference &text : kept.Items) all.push_back(&text);
   WriteFile(campaignFolder + CampaignFile::TextsForSome, KeepTexts(all, campaignFolder));
+}
+
+void GiveNewName(const TNewName &renamed, const std::string &folder, const char *rulesFile) {
+  const std::string file = FindWhateverCase(folder + rulesFile);
+  const auto renew = [&](const std::string &bytes) { return RulesWithNewName(bytes, renamed, KeptTexts(folder)); };
+  try {
+    const auto seen = ReadFileIfExists(file);
+    if (!seen || renew(*seen) == *seen) return;
+    const TFolderLock lock(folder);
+    WriteFile(file, renew(ReadFile(file)));
+  } catch (const EFileError &) {
+    // Nobody can change it either.
+  }
+}
+
+void GiveNewNameToAll(const TNewName &renamed, const std::string &campaignsFolder) {
+  const std::vector<TSubFolder> folders = GetFolders(campaignsFolder);
+  EachAtOnce(folders.size(), ThreadsOfShare,
+             [&](size_t i) { GiveNewName(renamed, campaignsFolder + folders[i].name + "/", CampaignFile::Rules); });
 }
 
 bool HasReaders(const TReference &text) {

@@ -1,6 +1,7 @@
 // The campaigns whose messages take in a text that only some people read. Before it changes for all, each of them has to keep
 // the words that its person knows (campaign/KeptTexts.h), or to get the new ones.
 #pragma once
+#include "message/ReferenceFiles.h"
 #include "message/References.h"
 #include "shared/Ask.h"
 #include <string>
@@ -27,6 +28,10 @@ bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const TR
 /// Where the campaign keeps the words of `former`, it keeps these from now on.
 void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,
                       const TReferences &former);
+
+/// Those who read a text read it under its new name as well, by the folder's file of rules.
+void GiveNewName(const TNewName &renamed, const std::string &folder, const char *rulesFile);
+void GiveNewNameToAll(const TNewName &renamed, const std::string &campaignsFolder);
 
 bool HasReaders(const TReference &text);
 /// Whatever their columns are called: the lists of two campaigns may differ in it.

@@ -283,6 +283,32 @@ bool IsRulesFileOfOtherVersion(const std::string &path) {
   return ReadVersionedLines(path, lines) == ReadState::OtherVersion;
 }
 
+std::string RulesWithNewName(const std::string &bytes, const TNewName &renamed, const TReferences &kept) {
+  const size_t part = renamed.Content.empty() ? 0 : 1; // of the line
+  const std::string &former = part ? renamed.Content : renamed.Reference;
+  const auto isKept = [&](const std::vector<std::string> &fields) {
+    const TReference *text = kept.GetReferenceWithName(part ? fields[0] : renamed.Name);
+    return text && text->GetContentWithName(part ? renamed.Name : fields[1]);
+  };
+  std::vector<std::string> lines;
+  VersionedLinesOf(bytes, lines);
+  std::string own = std::string(VersionLine) + "\r\n", followed;
+  bool isChanged = false;
+  for (const std::string &line : lines) {
+    std::vector<std::string> fields = StringToList(line, FieldEnd);
+    const bool isMeant = fields.size() == 6 && (!part || EqualNoCase(fields[0], renamed.Reference)) && !isKept(fields);
+    const bool isOfFormer = isMeant && EqualNoCase(fields[part], former);
+    const bool isLeft = isMeant && !isOfFormer && EqualNoCase(fields[part], renamed.Name); // of one that is gone
+    if (!isLeft) own += line + "\r\n";
+    if (isOfFormer) {
+      fields[part] = renamed.Name;
+      followed += RuleLine({fields[0], fields[1], fields[2], fields[3], fields[4], fields[5]});
+    }
+    isChanged |= isOfFormer || isLeft;
+  }
+  return isChanged ? EncodeRules(own + followed) : bytes;
+}
+
 void SaveRuleIntoFile(const TReferences &references, const std::string &path) {
   if (IsRulesFileOfOtherVersion(path)) throw EOtherVersion(path);
   WriteFile(path, RulesFileContent(references));

@@ -18,6 +18,8 @@
 #include <vector>
 
 constexpr const char *ReferencesFile = "References.dat";
+/// The rules with which new campaigns begin.
+constexpr const char *LastRulesFile = "LastRules.dat";
 
 class EOtherVersion : public ETovarelle {
 public:
@@ -48,6 +50,13 @@ void TakeForeignRules(TReferences &references);
 /// What SaveRuleIntoFile writes, for those who replace several files as one.
 std::string RulesFileContent(const TReferences &references);
 bool IsRulesFileOfOtherVersion(const std::string &path);
+
+/// A text gets another name, or one of its contents.
+struct TNewName {
+  std::string Reference, Content, Name; // without a content it is the text
+};
+/// The bytes of such a file with the same readers under the new name, too. What the campaign keeps under that name has its own.
+std::string RulesWithNewName(const std::string &bytes, const TNewName &renamed, const TReferences &kept);
 
 /// ".rul": adds to the rules of the content.
 void LoadContentRuleFromFile(TContenu &content, const std::string &path);

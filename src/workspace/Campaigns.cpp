@@ -74,7 +74,6 @@ namespace {
 constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
 constexpr int64_t longHitsBytes = 500'000;    // of a download that was interrupted: merging them takes longer
 constexpr int manyPictures = 200;             // each is waited for until the disk has it
-constexpr const char *lastRulesFile = "LastRules.dat";
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
   return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
@@ -140,7 +139,7 @@ void ClearRules(TReference &text) {
 /// chosen them for these: also when it had the readers first.
 void RememberRules(const TCampaign &campaign, const TReferences &stored, const std::string &folder) {
   const TReferences &references = campaign.References;
-  const std::string file = folder + lastRulesFile;
+  const std::string file = folder + LastRulesFile;
   TReferences last{references.Items};
   LoadRuleFromFile(last, file);
   TFormerRules former(references, folder, campaign.Preferences.CampaignId);
@@ -428,7 +427,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     return false;
   }
   if (!FileExists(folder + CampaignFile::Rules)) // it begins with those that were saved last
-    NoteBeside(w_, [&] { LoadRuleFromFile(document.References, w_.Folders.Sub + lastRulesFile); });
+    NoteBeside(w_, [&] { LoadRuleFromFile(document.References, w_.Folders.Sub + LastRulesFile); });
   TCampaignPreferences &preferences = document.Preferences;
   const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {

@@ -202,7 +202,7 @@ TEST_F(ConditionalContents, ARenameTakenBackFindsItsRulesAgain) {
   rename("Portland", "Shops");
   Restart(); // the program was killed before the campaign was saved
   EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
-  EXPECT_THAT(Content("Shops", "Portland").Rules, testing::IsEmpty());
+  EXPECT_EQ(Content("Shops", "Portland").Rules, std::vector{inPortland});
   rename("Shops", "Portland");
   EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
   EXPECT_TRUE(workspace->Campaigns.SaveCampaign());

@@ -409,6 +409,34 @@ TEST(TextsOfCampaigns, KeepTheirReadersWhenOneCampaignHasOtherWordsForOthers) {
   }
 }
 
+TEST(TextsOfCampaigns, KeepTheirReadersUnderAnotherName) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "For Portland");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.New("Without it");
+  grete.Save("<p>Hello</p>");
+  grete.New("Third");
+  grete.Save("<p>Hello</p>");
+  grete.ask.AnswerText("Shop");
+  EXPECT_EQ(grete.Contents().RenameReference("Portland"), "Shop");
+  grete.ask.AnswerText("Open");
+  EXPECT_EQ(grete.Contents().RenameContent("Shop", "Portland"), "Open");
+  grete.workspace->Campaign.SetDirty(false); // nothing is saved
+
+  const auto readers = [&](const char *reference, const char *content) {
+    const TContenu *found = grete.Contents().Content(reference, content);
+    return !found ? "none" : found->Rules.empty() ? "nobody" : found->Rules[0].Value;
+  };
+  for (const char *campaign : {"Spring", "Without it", "Third"}) {
+    SCOPED_TRACE(campaign);
+    grete.Open(campaign);
+    EXPECT_EQ(readers("Shop", "Open"), "Portland");
+    EXPECT_EQ(readers("Portland", "Portland"), campaign == std::string("Spring") ? "Portland" : "none");
+  }
+  grete.New("Fourth");
+  EXPECT_EQ(readers("Shop", "Open"), "Portland");
+}
+
 TEST(TextsOfCampaigns, ChangeInOthersWithTheirReaders) {
   for (const bool areReadersFirst : {false, true}) {
     SCOPED_TRACE(areReadersFirst);
