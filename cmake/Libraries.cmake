@@ -21,6 +21,7 @@ target_link_libraries(QScintilla INTERFACE ${QScintillaLibrary} Qt6::Widgets Qt6
 target_include_directories(QScintilla SYSTEM INTERFACE ${QScintillaHeaders})
 
 find_package(PkgConfig REQUIRED)
+pkg_check_modules(Xcb REQUIRED IMPORTED_TARGET xcb)
 pkg_check_modules(Zip REQUIRED IMPORTED_TARGET libzip)
 pkg_check_modules(Gio REQUIRED IMPORTED_TARGET gio-2.0)
 pkg_check_modules(CryptoPP REQUIRED IMPORTED_TARGET libcrypto++)

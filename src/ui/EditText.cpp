@@ -1,4 +1,5 @@
 #include "ui/EditText.h"
+#include "ui/ClipboardOwner.h"
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
@@ -24,7 +25,7 @@ template <class TEdit> void Do(TEdit &edit, EditCommand command) {
   case EditCommand::Redo: return edit.redo();
   case EditCommand::Cut: return edit.isReadOnly() ? edit.copy() : edit.cut();
   case EditCommand::Copy: return edit.copy();
-  case EditCommand::Paste: return edit.paste();
+  case EditCommand::Paste: return ClipboardAnswers() ? edit.paste() : void();
   case EditCommand::Delete: return edit.isReadOnly() ? void() : Delete(edit);
   case EditCommand::SelectAll: return edit.selectAll();
   case EditCommand::None: return;

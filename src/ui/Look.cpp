@@ -1,4 +1,5 @@
 #include "ui/Look.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/Language.h"
 #include "ui/LookStyle.h"
 #include <QApplication>
@@ -204,6 +205,7 @@ void StartLook() {
   QApplication::setFont(Face(Type::Body));
   SetScheme(scheme);
   StartToolkitTexts();
+  WatchPasting();
 }
 
 #include "Look.moc"

@@ -20,6 +20,7 @@
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "spelling/windows/SpellCommands.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/DrawTab.h"
 #include "ui/FormTexts.h"
 #include "ui/RichText.h"
@@ -138,7 +139,10 @@ void TContentTabs::MakeTabs() {
 void TContentTabs::ConnectCommands() {
   ConnectEditCommands(*commands_, [this] { return View(); });
   commands_->Connect(
-      "TBXPaste", [this] { CleanClipboard(), View()->DoEditAction(EditItem::Paste); },
+      "TBXPaste",
+      [this] {
+        if (CleanClipboard()) View()->DoEditAction(EditItem::Paste);
+      },
       [this] { return View() && View()->CanDo(EditItem::Paste); });
   const auto isDesign = [this] { return View() == design_ && !design_->Editor().Busy(); };
   const auto isShown = [this] { return View() != nullptr; };
@@ -180,21 +184,23 @@ bool TContentTabs::eventFilter(QObject *object, QEvent *event) {
   const bool isRefused = key->text().contains(QChar(0xA4));
   if (isRefused) QApplication::beep();
   else if ((key->key() == Qt::Key_V && key->modifiers() & Qt::ControlModifier) || key->matches(QKeySequence::Paste))
-    CleanClipboard();
+    return !CleanClipboard();
   return isRefused;
 }
 
-/// What can't be stored isn't pasted either.
-void TContentTabs::CleanClipboard() {
-  const QMimeData *data = QApplication::clipboard()->mimeData();
-  if (kind_ != Kind::Content || !data) return;
+/// What can't be stored isn't pasted either. False when nothing is.
+bool TContentTabs::CleanClipboard() {
+  if (kind_ != Kind::Content) return true;
+  const QMimeData *data = ClipboardAnswers() ? QApplication::clipboard()->mimeData() : nullptr;
+  if (!data) return false;
   const QRegularExpression marks("\u00A4|\u001F|&curren;|&#164;|&#xA4;", QRegularExpression::CaseInsensitiveOption);
-  if (!data->text().contains(marks) && !data->html().contains(marks)) return;
+  if (!data->text().contains(marks) && !data->html().contains(marks)) return true;
   const auto cleaned = new QMimeData;
   cleaned->setText(data->text().remove(marks));
   if (data->hasHtml()) cleaned->setHtml(data->html().remove(marks));
   QApplication::beep();
   QApplication::clipboard()->setMimeData(cleaned);
+  return true;
 }
 
 // The texts

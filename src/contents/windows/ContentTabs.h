@@ -54,7 +54,7 @@ private:
   void ConnectCommands();
   void ShowShownView();
   TEditView *View() const;
-  void CleanClipboard();
+  bool CleanClipboard();
   void Clear();
   void Import();
   void Export();

@@ -13,6 +13,7 @@
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Named.h"
@@ -78,7 +79,7 @@ void TContactCommands::AddContactCommands() {
   });
   Add("AcPaste", "clipboard", [this] {
     const TCol *col = grid_.GetSelectedCol();
-    const std::string text = QApplication::clipboard()->text().toStdString();
+    const std::string text = ClipboardAnswers() ? QApplication::clipboard()->text().toStdString() : "";
     if (col && !text.empty() && grid_.FieldOf(*col) != ContactField::Group) // a picture, say, empties no cell
       grid_.SetCellText(*col, grid_.GetSelectedRow(), text);
     emit ContactChanged();

@@ -5,6 +5,7 @@
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/Strings.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
@@ -297,6 +298,7 @@ void TListView::Insert() {
 }
 
 void TListView::Paste() {
+  if (!ClipboardAnswers()) return;
   const TRow last = lists_.Paste(list_, grid_->GetCurrentRow(), QApplication::clipboard()->text().toStdString());
   if (!last) return QApplication::beep();
   grid_->SetSelectedRow(grid_->getRowIndex(last));

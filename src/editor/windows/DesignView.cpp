@@ -9,6 +9,7 @@
 #include "editor/windows/FontBox.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/FileDialogs.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
@@ -174,7 +175,8 @@ bool TDesignView::CanDo(EditItem item) const {
 void TDesignView::Paste(Pasted what) {
   const QClipboard &clipboard = *QApplication::clipboard();
   const bool isMarked = what == Pasted::Marked;
-  const QMimeData *data = clipboard.mimeData(isMarked ? QClipboard::Selection : QClipboard::Clipboard);
+  const QClipboard::Mode mode = isMarked ? QClipboard::Selection : QClipboard::Clipboard;
+  const QMimeData *data = ClipboardAnswers(mode) ? clipboard.mimeData(mode) : nullptr;
   if (const auto pasted = data ? DataToPaste(*data, workspace_) : nullptr)
     PasteData(*pasted, isMarked ? clipboard.ownsSelection() : clipboard.ownsClipboard());
 }
@@ -188,7 +190,7 @@ void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
 }
 
 void TDesignView::PasteTextOnly() {
-  const QMimeData *data = QApplication::clipboard()->mimeData();
+  const QMimeData *data = ClipboardAnswers() ? QApplication::clipboard()->mimeData() : nullptr;
   if (const auto pasted = data ? DataToPaste(*data, workspace_) : nullptr)
     editor_->SetSelText(pasted->text().toStdString());
 }

@@ -4,6 +4,7 @@
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "ui/BoxAsk.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/HintZones.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
@@ -245,7 +246,7 @@ void THeaderView::DoEditAction(EditItem item) {
   case EditItem::Undo: return triggerPageAction(QWebEnginePage::Undo);
   case EditItem::Cut: return triggerPageAction(QWebEnginePage::Cut);
   case EditItem::Copy: return triggerPageAction(QWebEnginePage::Copy);
-  case EditItem::Paste: return triggerPageAction(QWebEnginePage::PasteAndMatchStyle);
+  case EditItem::Paste: return ClipboardAnswers() ? triggerPageAction(QWebEnginePage::PasteAndMatchStyle) : void();
   case EditItem::Delete: return RunScript("document.execCommand('delete')");
   case EditItem::SelectAll: return triggerPageAction(QWebEnginePage::SelectAll);
   }

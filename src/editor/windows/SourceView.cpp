@@ -4,6 +4,7 @@
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/HtmlLexer.h"
 #include "shared/Strings.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -115,7 +116,7 @@ void TSourceView::DoEditAction(EditItem item) {
   case EditItem::Undo: return memo_->undo();
   case EditItem::Cut: return memo_->cut();
   case EditItem::Copy: return memo_->copy();
-  case EditItem::Paste: return memo_->paste();
+  case EditItem::Paste: return ClipboardAnswers() ? memo_->paste() : void();
   case EditItem::Delete: return memo_->removeSelectedText();
   case EditItem::SelectAll: return memo_->selectAll();
   }

@@ -2,6 +2,7 @@
 #include "editor/RulesOfTexts.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -68,7 +69,7 @@ void TTextView::DoEditAction(EditItem item) {
   case EditItem::Undo: return undo();
   case EditItem::Cut: return cut();
   case EditItem::Copy: return copy();
-  case EditItem::Paste: return paste(); // takes plain text alone
+  case EditItem::Paste: return ClipboardAnswers() ? paste() : void(); // takes plain text alone
   case EditItem::Delete: return textCursor().removeSelectedText();
   case EditItem::SelectAll: return selectAll();
   }

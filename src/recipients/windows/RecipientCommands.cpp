@@ -12,6 +12,7 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/Icons.h"
 #include "ui/PageKeys.h"
 #include "ui/PostCommand.h"
@@ -281,7 +282,7 @@ std::optional<bool> TRecipientCommands::AreForCells(std::string_view text) {
 }
 
 void TRecipientCommands::DVDoPaste() {
-  if (!workspace_.Campaign.IsOpen()) return;
+  if (!workspace_.Campaign.IsOpen() || !ClipboardAnswers()) return;
   const QMimeData *data = QApplication::clipboard()->mimeData();
   if (!data) return;
   if (data->hasFormat(RowsFormat)) return PasteRecipients(data->data(RowsFormat).toStdString());

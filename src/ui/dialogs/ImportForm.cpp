@@ -1,4 +1,5 @@
 #include "ui/dialogs/ImportForm.h"
+#include "ui/ClipboardOwner.h"
 #include "ui_ImportForm.h"
 #include <QApplication>
 #include <QClipboard>
@@ -7,6 +8,7 @@
 namespace {
 /// The desktop lets no program look into a browser; the address that one copied there is the next best.
 QString CopiedAddress() {
+  if (!ClipboardAnswers()) return {};
   const auto text = QApplication::clipboard()->text().trimmed();
   const QUrl url(text, QUrl::StrictMode);
   return url.scheme() == "http" || url.scheme() == "https" ? text : QString();

@@ -1,5 +1,6 @@
 #include "ui/web/IE4WebBrowser.h"
 #include "shared/Loc.h"
+#include "ui/ClipboardOwner.h"
 #include "ui/HintZones.h"
 #include "ui/HtmlLabel.h"
 #include "ui/Icons.h"
@@ -286,7 +287,9 @@ QAction *TIE4WebBrowser::MakeEditAction(const char *key, const char *icon, QWebE
   const QAction *own = page_->action(action);
   item->setEnabled(own->isEnabled());
   connect(own, &QAction::changed, item, [item, own] { item->setEnabled(own->isEnabled()); });
-  connect(item, &QAction::triggered, this, [this, action] { page_->triggerAction(action); });
+  connect(item, &QAction::triggered, this, [this, action] {
+    if (action != QWebEnginePage::Paste || ClipboardAnswers()) page_->triggerAction(action);
+  });
   editActions_.emplace_back(item, key);
   return item;
 }
