@@ -23,8 +23,15 @@ bool LacksLink(const TMessageSnapshot &message) {
          message.Tracking.UsbKind != UnsubscribeKind::None && !message.Links.IsLinkForUSB();
 }
 
+/// A message that was once sent without tracking has a link to a mail in its place.
+std::string WithPage(const std::string &text) {
+  return WithMailsToUnsubscribe(text, [](const std::string &) { return std::string(UnsubscribePlaceholder); });
+}
+
 /// Templates bring it. Then it only lacks the page that it leads to.
-bool HasLine(std::string_view text) { return PosFromNoCase(UnsubscribePlaceholder, text) != std::string_view::npos; }
+bool HasLine(const std::string &text) {
+  return PosFromNoCase(UnsubscribePlaceholder, WithPage(text)) != std::string::npos;
+}
 
 const std::string LineBegin =
     "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
@@ -32,7 +39,7 @@ const std::string LineBegin =
 constexpr std::string_view LineEnd = "</a></p>\r\n";
 
 std::string HtmlWithLine(const std::string &html, const std::string &words) {
-  if (HasLine(html)) return html;
+  if (HasLine(html)) return WithPage(html);
   const std::string line = LineBegin + HtmlToText(words) + std::string(LineEnd);
   const std::string lower = LowerText(html);
   const size_t end =
@@ -41,7 +48,7 @@ std::string HtmlWithLine(const std::string &html, const std::string &words) {
 }
 
 std::string TextWithLine(const std::string &text, const std::string &words) {
-  if (TrimView(text).empty() || HasLine(text)) return text;
+  if (TrimView(text).empty() || HasLine(text)) return WithPage(text);
   return TrimRightChars(text, "\r\n") + "\r\n\r\n" + words + ": " + std::string(UnsubscribePlaceholder) + "\r\n";
 }
 

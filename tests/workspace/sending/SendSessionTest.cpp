@@ -14,6 +14,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "message/LinkPlaces.h"
 #include "message/MsgBuilder.h"
 #include "message/TextOfHtml.h"
 #include "online/AccountTexts.h"
@@ -1308,6 +1309,15 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "without a question";
   EXPECT_EQ(campaign().Content.GetSource(), page) << "and without a second link";
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+}
+
+TEST_F(SendSession, TheUnsubscribeMailOfAnUntrackedTemplateBecomesAPage) {
+  Track(campaign(), 1, false);
+  const std::string mail = MailToUnsubscribe("shop@example.org");
+  campaign().Content.SetBoth("<p>Hi</p><a href=\"" + mail + "\">Bye</a>", "Hi\r\nBye: " + mail);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "without a question";
+  EXPECT_EQ(campaign().Content.GetSource(), "<p>Hi</p><a href=\"http://YourUnsubscribeLink\">Bye</a>");
+  EXPECT_EQ(campaign().Content.GetText(), "Hi\r\nBye: http://YourUnsubscribeLink");
 }
 
 /// The shop's link has the same address.
