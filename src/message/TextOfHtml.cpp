@@ -34,6 +34,12 @@ std::string_view ValueOf(std::string_view attribute, std::string_view tag) {
   return "";
 }
 
+/// The lines that mail programs show beside the subject, and what is only for small screens.
+bool IsUnseen(std::string_view tag) {
+  return PosFromNoCase("display", tag) != std::string_view::npos &&
+         PosFromNoCase("display:none", Replace(ValueOf("style", tag), " ", "")) != std::string_view::npos;
+}
+
 /// A stranger's page may name any.
 int64_t NumberOf(std::string_view attribute, std::string_view tag, int64_t otherwise) {
   return static_cast<int32_t>(converttoint(ValueOf(attribute, tag), otherwise));
@@ -108,10 +114,14 @@ std::string WithoutFiller(std::string text) {
   return out;
 }
 
+/// Which version of the program made a text.
+enum class MadeBy { Present, Former, First };
+
 class TTextWriter {
 public:
-  TTextWriter(std::string_view html, bool correctSeparator, bool isFormer = false)
-      : html_(html), correct_(correctSeparator), isFormer_(isFormer) {}
+  TTextWriter(std::string_view html, bool correctSeparator, MadeBy version = MadeBy::Present)
+      : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
+        isPresent_(version == MadeBy::Present) {}
 
   std::string Write() {
     for (const THtmlToken &token : HtmlTokens(html_)) {
@@ -132,8 +142,9 @@ private:
     unsigned endable;
     bool isBarrier;
     std::string_view picture = {}; // what a link without a text shows
-    int cells = 0;                 // of a row, so far
-    size_t lastCell = 0;           // where the text of the last one begins
+    bool isHidden = false;
+    int cells = 0;       // of a row, so far
+    size_t lastCell = 0; // where the text of the last one begins
   };
 
   /// Blanks count once, and not at all where a line begins.
@@ -207,7 +218,7 @@ private:
   /// Columns that hold texts follow each other: only a value or a few words stay beside the next cell.
   void EndCell(const TOpen &row, const TOpen &cell) {
     const bool isBeside = row.cells && cell.from && cell.from <= out_.size() && out_[cell.from - 1] == ' ';
-    if (isFormer_ || !isBeside || Reached()) return;
+    if (isFirst_ || !isBeside || Reached()) return;
     constexpr size_t few = 40;
     const size_t end = out_.find("\r\n\r\n", cell.from); // of the first paragraph
     const bool areTexts = end != std::string::npos && end > cell.from + few && cell.from > row.lastCell + few;
@@ -234,9 +245,15 @@ private:
         if (open_[i].endable & ends) ended = i;
     while (open_.size() > ended) CloseLast();
     if (HasNoEnd(name)) {
-      if (!hidden_ && name == "br") NewLines(1, false);
+      if (!hidden_ && name == "br") NewLines(1, isPresent_ && !pre_);
+      if (!hidden_ && name == "hr" && isPresent_) AddRule();
       if (name == "img") DescribeLink(tag);
       return;
+    }
+    // One that was typed below another.
+    if (name == "div" && typed_.second && typed_ == std::pair(open_.size(), out_.size())) {
+      out_.resize(out_.size() - 2);
+      typed_ = {};
     }
     // People who type get a text, then a "div" for each further line. The first block of a table's cell stays beside the
     // cell before it.
@@ -245,11 +262,20 @@ private:
       NewLines(1);
     if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
     if (name == "tr") BeginRow();
-    if (name == "li" && !hidden_ && !isFormer_) BeginPoint(tag);
+    if (name == "li" && !hidden_ && !isFirst_) BeginPoint(tag);
     if (IsList(name)) lists_.push_back(name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt);
-    hidden_ += IsHidden(name);
+    const bool isHidden = IsHidden(name) || (isPresent_ && IsUnseen(tag));
+    hidden_ += isHidden;
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
+    open_.back().isHidden = isHidden;
+  }
+
+  void AddRule() {
+    if (out_.empty()) return;
+    NewLines(2);
+    out_ += std::string(20, '-');
+    NewLines(2);
   }
 
   void DescribeLink(std::string_view picture) {
@@ -295,24 +321,27 @@ private:
         out_ += "( \"" + last.address + "\" )";
       }
     }
-    hidden_ -= IsHidden(last.name);
+    hidden_ -= last.isHidden;
     pre_ -= last.name == "pre";
     const int ending = hidden_ ? 0 : Ending(last.name);
+    const bool isLine = isPresent_ && last.name == "div" && out_.size() > last.from && !out_.ends_with('\n');
     if (ending > 0) NewLines(ending);
+    if (isLine) typed_ = {open_.size(), out_.size()};
     else if (ending < 0 && !out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
     if (last.name == "tr") EndRow(last);
-    if (last.name == "table" || (IsList(last.name) && !isFormer_)) endOfTable_ = out_.size();
+    if (last.name == "table" || (IsList(last.name) && !isFirst_)) endOfTable_ = out_.size();
     if (IsList(last.name)) lists_.pop_back();
     if (IsCell(last.name) && !open_.empty())
       EndCell(open_.back(), last), ++open_.back().cells, open_.back().lastCell = last.from;
   }
 
   const std::string_view html_;
-  const bool correct_, isFormer_;
+  const bool correct_, isFirst_, isPresent_;
   std::string out_;
   std::vector<TOpen> open_;
   int hidden_ = 0, pre_ = 0;
-  size_t endOfLine_ = 0;                  // of the last row, if that is one line
+  std::pair<size_t, size_t> typed_; // the last line in a "div" of its own: the elements around it, and where it ends
+  size_t endOfLine_ = 0;            // of the last row, if that is one line
   size_t endOfTable_ = std::string::npos; // or of a list
   size_t mark_ = 0, endOfMark_ = std::string::npos;
   std::vector<std::optional<int64_t>> lists_; // around, with the number of the next point
@@ -335,8 +364,9 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
 
-std::array<std::string, 2> TextsOfHtml(std::string_view html) {
-  return {EditorHtml2Text(html, true), TTextWriter(html, true, true).Write()};
+std::array<std::string, 3> TextsOfHtml(std::string_view html) {
+  return {EditorHtml2Text(html, true), TTextWriter(html, true, MadeBy::First).Write(),
+          TTextWriter(html, true, MadeBy::Former).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }

@@ -22,7 +22,7 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"a<br>b<br><br>c", "a\r\nb\r\n\r\nc"},
       {"<head><title>t</title><style>p{}</style></head><body>x<o:p>&nbsp;</o:p><script>y</script>", "x"},
       {"<div><div><table><tr><td><p>deep</p></td></tr></table></div></div><p>next", "deep\r\n\r\nnext\r\n\r\n"},
-      {"<body>one<div>two</div><div>three</div>", "one\r\ntwo\r\n\r\nthree\r\n\r\n"},
+      {"<body>one<div>two</div><div>three</div>", "one\r\ntwo\r\nthree\r\n\r\n"},
       {"<ul><li>a<ul><li>b</ul></ul>", "- a\r\n  - b\r\n\r\n"},
       {"<table><tr><td>a</td>\n<td>\n<p>b</table>", "a b\r\n\r\n"},
       {"<table><tr><td><p>Soap</p></td>\n<td><p><br></p></td><td><div><p>1</p></div></td></tr>\n"
@@ -41,6 +41,20 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
   };
   for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+}
+
+TEST(TextOfHtml, LooksLikeThePage) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"<p>one</p><p><br></p><p><br></p><p>two</p>", "one\r\n\r\ntwo\r\n\r\n"},
+      {"one<br><br><br>two<pre>a\n\n\nb</pre>", "one\r\n\r\ntwo\r\na\r\n\r\n\r\nb\r\n\r\n"},
+      {"<div>one</div>\n<div>two</div><div><br></div><div>three</div>", "one\r\ntwo\r\n\r\nthree\r\n\r\n"},
+      {"<hr>one<hr><p>two</p>", "one\r\n\r\n--------------------\r\n\r\ntwo\r\n\r\n"},
+      {"<div style=\"Display: none; max-height:0\">in short</div><p>Hello", "Hello\r\n\r\n"},
+  };
+  for (const auto &[html, text] : cases) {
+    EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+    EXPECT_NE(TextsOfHtml(html)[2], text) << "as campaigns keep it";
+  }
 }
 
 TEST(TextOfHtml, ListsKeepTheirMarks) {
