@@ -173,7 +173,8 @@ private:
     const ReferenceKind kind = KindOfReference(address);
     if (kind == ReferenceKind::Web && AddressForAll(address) != address) return ""; // it tells who has opened a message
     if (kind == ReferenceKind::Web) return address.starts_with("//") ? "https:" + address : address;
-    return kind == ReferenceKind::LocalFile || BeginsNoCase(address, "data:") ? take_(address) : "";
+    const bool isBesidePage = kind == ReferenceKind::SitePath; // of one on a disk; browsers complete those of the web
+    return kind == ReferenceKind::LocalFile || isBesidePage || BeginsNoCase(address, "data:") ? take_(address) : "";
   }
 
   /// What only one program understands, and backgrounds of its own places, are left out.

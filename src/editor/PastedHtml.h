@@ -14,6 +14,6 @@ struct TPastedHtml {
 /// Pictures that stay on other servers, addresses to write to, or links with a field: whoever made them would hear of ours.
 bool TellsStrangers(std::string_view html);
 
-/// `take` brings a picture into the campaign ("file:///..." or "data:...") and gives its new address; empty leaves it out.
+/// `take` brings a picture into the campaign ("file:///...", "data:..." or as the page on a disk names it) and gives its new address; empty leaves it out.
 /// Those of the web keep theirs.
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take);

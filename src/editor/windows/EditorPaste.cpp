@@ -62,6 +62,22 @@ bool IsStillPictureOfWeb(std::string_view html) {
          PosFromNoCase(".gif", html) == std::string_view::npos;
 }
 
+/// Browsers tell from which page they have copied. It can't say so itself.
+QUrl CopiedPage(const QMimeData &data) {
+  const QByteArray wide = data.data("text/x-moz-url-priv");
+  QString address = QString::fromUtf8(data.data("chromium/x-source-url"));
+  if (address.isEmpty()) address = QString::fromUtf16(reinterpret_cast<const char16_t *>(wide.data()), wide.size() / 2);
+  return QUrl(address.remove(QChar(0)));
+}
+
+/// The pictures of a page that was opened from a disk lie beside it or further down.
+std::string PictureOfPage(const QUrl &page, const std::string &reference) {
+  if (!page.isLocalFile() || BeginsNoCase(reference, "data:")) return "";
+  const QUrl picture = page.resolved(QUrl(QString::fromStdString(reference)));
+  const std::string file = FileInside(FolderOf(page.toLocalFile().toStdString()), picture.toLocalFile().toStdString());
+  return file.empty() ? "" : FileUrl(file);
+}
+
 } // namespace
 
 TCopiedPictures CopiedPictures(const QMimeData &data) {
@@ -108,7 +124,9 @@ std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const 
     const TCopiedPictures copies = CopiedPictures(data);
     TIncludedPictures own = pictures;
     own.Lighten = nullptr; // a message had them as they are
+    const QUrl page = CopiedPage(data);
     const TPastedHtml pasted = CleanPastedHtml(data.html().toStdString(), [&](const std::string &reference) {
+      if (const std::string own = PictureOfPage(page, reference); !own.empty()) return pictures.Take(own);
       const auto path = PathOfReference(reference);
       const auto copy = path ? copies.constFind(QString::fromStdString(*path)) : copies.constEnd();
       if (copy != copies.constEnd() && (!FileExists(*path) || ReadFile(*path) != copy->toStdString()))
