@@ -98,7 +98,7 @@ TEST(FontSizes, NameWhatTheCaretStandsIn) {
     int html;
     double pixels;
     int entry;
-  } cases[] = {{3, 99, 2}, {0, 16, 2}, {0, 17.33, 2}, {0, 9, -1}, {0, 100, 6}, {7, 0, 6}};
+  } cases[] = {{3, 99, 2}, {0, 16, 2}, {0, 15, 2}, {0, 17.33, 2}, {0, 9, -1}, {0, 100, 6}, {7, 0, 6}};
   for (const auto &c : cases) EXPECT_EQ(FontSizeEntry(c.html, c.pixels), c.entry) << c.html << " " << c.pixels;
 }
 

@@ -1492,6 +1492,46 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   EXPECT_THAT(Paste(menu), testing::HasSubstr("Soup 8 €"));
 }
 
+TEST_F(Pasting, APageOnTheDiskBringsItsPictures) {
+  ForcePath(disk / "Saved page/files/");
+  QImage picture(4, 3, QImage::Format_RGB32);
+  picture.fill(Qt::red);
+  for (const char *file : {"Saved page/files/a b.png", "photo.png"})
+    ASSERT_TRUE(picture.save(QString::fromStdString(disk / file)));
+  const QByteArray page = QByteArray::fromStdString(FileUrl(disk / "Saved page/news.html"));
+  QMimeData copied;
+  copied.setHtml("<p><img src=\"files/a%20b.png\"><img src=\"../photo.png\">news</p>");
+  EXPECT_THAT(Paste(copied), testing::Not(testing::HasSubstr("<img"))) << "of the web";
+  copied.setData("chromium/x-source-url", page);
+  const auto isTaken = testing::AllOf(testing::HasSubstr(FileUrl(disk / "Spring/Html/Included/a b.png")),
+                                      testing::Not(testing::HasSubstr("photo")));
+  EXPECT_THAT(Paste(copied), isTaken);
+  const QString wide = QString::fromUtf8(page);
+  copied.removeFormat("chromium/x-source-url");
+  copied.setData("text/x-moz-url-priv", QByteArray(reinterpret_cast<const char *>(wide.utf16()), wide.size() * 2));
+  EXPECT_THAT(Paste(copied), isTaken);
+}
+
+TEST_F(TEditorTest, BesideACentredTableIsTheLineThere) {
+  Show("<body style='margin:0'><table width='100%'><tr><td align='center'><table width='100'><tr><td><p>one</p>"
+       "<p id='two'>two</p><p>three</p></td></tr></table></td></tr></table>");
+  for (const char *x : {"2", "innerWidth - 2"})
+    EXPECT_EQ(Eval(QString("editor.rangeAt(%1, document.getElementById('two').getBoundingClientRect().top + 5)"
+                           ".startContainer.data")
+                       .arg(x))
+                  .toString(),
+              "two")
+        << x;
+}
+
+TEST_F(TEditorTest, TabsGoBackToNoOtherField) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  Press(Qt::Key_Backtab, Qt::ShiftModifier);
+  Type("ed");
+  EXPECT_THAT(Edited(), testing::HasSubstr("<p>texted</p>"));
+}
+
 TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {
   Show("<body style='margin:0;font:20px/40px monospace'><div>first</div><div>second</div>");
   QTest::qWait(100);

@@ -26,13 +26,24 @@
     frame.append(handle);
   }
 
+  // Beside a table in the middle of the page the engine would go before or behind all that is in it.
+  editor.rangeAt = (x, y) => {
+    const range = document.caretRangeFromPoint(x, y), nodes = range?.startContainer.childNodes || [];
+    for (const node of [nodes[range?.startOffset], nodes[range?.startOffset - 1]]) {
+      const box = node?.localName === 'table' && node.getBoundingClientRect();
+      if (box && y > box.top && y < box.bottom && (x < box.left || x > box.right))
+        return editor.rangeAt(x < box.left ? box.left + 1 : box.right - 1, y);
+    }
+    return range;
+  };
+
   // A dragged picture moves, with the link that is around it alone. The caret shows where to.
   function drag(start) {
     const Still = 6, image = start.target; // pixels
     let isMoving = false;
     const move = event => {
       isMoving ||= Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > Still;
-      const range = isMoving && document.caretRangeFromPoint(event.clientX, event.clientY);
+      const range = isMoving && editor.rangeAt(event.clientX, event.clientY);
       if (range) selection().setPosition(range.startContainer, range.startOffset);
     };
     const end = () => {

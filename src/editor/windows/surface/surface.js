@@ -812,7 +812,7 @@
       else selection().selectAllChildren(e);
     },
     CaretToPoint: (x, y) => {
-      const range = document.caretRangeFromPoint(x, y);
+      const range = editor.rangeAt(x, y);
       if (!range) return;
       editor.pictures.take(null);
       selection().removeAllRanges();
@@ -964,6 +964,7 @@
     editor.commands.Key('', false, false, '\u00a0\u00a0');
   });
   document.addEventListener('keydown', event => {
+    if (event.key === 'Tab' && event.shiftKey) event.preventDefault(); // the engine would leave the message
     if (event.key === 'F24') return tell('mark', event.shiftKey); // it came behind all that was typed
     const key = event.key.toLowerCase();
     pasted = event.ctrlKey && event.shiftKey && key === 'v' ? 'ClipboardText' : 'Clipboard';
