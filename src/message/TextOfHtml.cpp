@@ -260,6 +260,7 @@ private:
     const bool isBlock = Ending(name) == 2 || name == "table" || IsList(name);
     if (isBlock && !hidden_ && out_.size() > (open_.empty() ? 0 : open_.back().from) && !out_.ends_with('\n'))
       NewLines(1);
+    if (isBlock && isPresent_ && endOfList_ && out_.size() == endOfList_) NewLines(2);
     if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
     if (name == "tr") BeginRow();
     if (name == "li" && !hidden_ && !isFirst_) BeginPoint(tag);
@@ -330,7 +331,10 @@ private:
     else if (ending < 0 && !out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
     if (last.name == "tr") EndRow(last);
     if (last.name == "table" || (IsList(last.name) && !isFirst_)) endOfTable_ = out_.size();
-    if (IsList(last.name)) lists_.pop_back();
+    if (IsList(last.name)) {
+      lists_.pop_back();
+      if (lists_.empty()) endOfList_ = out_.size();
+    }
     if (IsCell(last.name) && !open_.empty())
       EndCell(open_.back(), last), ++open_.back().cells, open_.back().lastCell = last.from;
   }
@@ -344,6 +348,7 @@ private:
   size_t endOfLine_ = 0;            // of the last row, if that is one line
   size_t endOfTable_ = std::string::npos; // or of a list
   size_t mark_ = 0, endOfMark_ = std::string::npos;
+  size_t endOfList_ = 0;
   std::vector<std::optional<int64_t>> lists_; // around, with the number of the next point
 };
 

@@ -48,6 +48,7 @@ TEST(TextOfHtml, LooksLikeThePage) {
       {"<p>one</p><p><br></p><p><br></p><p>two</p>", "one\r\n\r\ntwo\r\n\r\n"},
       {"one<br><br><br>two<pre>a\n\n\nb</pre>", "one\r\n\r\ntwo\r\na\r\n\r\n\r\nb\r\n\r\n"},
       {"<div>one</div>\n<div>two</div><div><br></div><div>three</div>", "one\r\ntwo\r\n\r\nthree\r\n\r\n"},
+      {"<ul><li>one</li></ul><div>two</div>", "- one\r\n\r\ntwo\r\n\r\n"},
       {"<hr>one<hr><p>two</p>", "one\r\n\r\n--------------------\r\n\r\ntwo\r\n\r\n"},
       {"<div style=\"Display: none; max-height:0\">in short</div><p>Hello", "Hello\r\n\r\n"},
   };

@@ -107,6 +107,7 @@ bool TLinkPreview::MayFetch(const std::string &address) const {
 
 void TLinkPreview::Navigate(const std::string &address) {
   const bool isShown = !address.empty() && MayFetch(address);
+  if (browser_) browser_->page()->runJavaScript("document.documentElement.remove()"); // it is another link's
   if (isShown && !browser_) MakeBrowser();
   if (browser_ && browser_->Busy()) browser_->stop();
   if (isShown) browser_->Navigate2(address);

@@ -18,8 +18,10 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
+#include <QTcpServer>
 #include <QUdpSocket>
 #include <gmock/gmock.h>
+#include <optional>
 
 namespace {
 
@@ -69,6 +71,30 @@ TEST_F(PublishingWindows, LinksAreMarkedByDoubleClickAndByButton) {
   EXPECT_FALSE(workspace.Campaign.Content.TrackingActive);
   doubleClick(0, 0);
   EXPECT_TRUE(workspace.Campaign.Content.TrackingActive);
+}
+
+TEST_F(PublishingWindows, APageThatIsWaitedForShowsNoneOfAnotherLink) {
+  TRawServer web(TRawServer::Ok("<title>shown</title>", "Content-Type: text/html\r\n"));
+  QTcpServer silent;
+  ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+  const std::string waits = "http://localhost:" + std::to_string(silent.serverPort());
+  for (const std::string &address : {web.Address(), waits}) TLocalServers::AllowInTests(address);
+  TMessagePage page(workspace);
+  ConnectPublishing(page, workspace);
+  page.show();
+  workspace.Campaign.Content.SetSource("<a href='" + web.Address() + "'>a</a><a href='" + waits + "'>b</a>");
+  page.ShowTab("tsLinks");
+  const auto grid = page.findChild<TLinksGrid *>();
+  const auto browser = [&] { return page.findChild<TIE4WebBrowser *>("PreviewLinkwb"); };
+  grid->SetSelectedRow(0);
+  EXPECT_TRUE(WaitUntil([&] { return browser() && browser()->title() == "shown"; }));
+  grid->SetSelectedRow(1);
+  EXPECT_TRUE(WaitUntil([&] { return silent.hasPendingConnections(); }));
+  std::optional<bool> isThere;
+  browser()->page()->runJavaScript("!!document.documentElement",
+                                   [&](const QVariant &answer) { isThere = answer.toBool(); });
+  EXPECT_TRUE(WaitUntil([&] { return isThere.has_value(); }));
+  EXPECT_EQ(isThere, false);
 }
 
 TEST_F(PublishingWindows, ALinkIntoTheOwnNetworkWaitsForAClick) {
