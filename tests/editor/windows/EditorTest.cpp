@@ -1524,6 +1524,22 @@ TEST_F(TEditorTest, BesideACentredTableIsTheLineThere) {
         << x;
 }
 
+TEST_F(TEditorTest, HeadingsKeepTheirSizeWhileOthersAreWritten) {
+  const std::string page =
+      "<div style=\"font-family: Arial; font-size: 15px\"><h1 style=\"font-family: Times\">News</h1>"
+      "<p style=\"font-family: Times; font-size: medium\">Hello</p></div>";
+  const std::function<void()> writes[] = {
+      [&] { Press(Qt::Key_Return), Type("a"); }, [&] { Press(Qt::Key_Return), editor.ToggleNumbering(), Type("a"); },
+      [&] { editor.SetFontHTMLSize(5), Type("a"); }, [&] { editor.SelectAll(), editor.ToggleBold(); }};
+  for (const auto &write : writes) {
+    Show(page);
+    GoTo("Hello", Behind);
+    write();
+    const std::string edited = Edited();
+    EXPECT_EQ(Eval("getComputedStyle(document.querySelector('h1')).fontSize").toString(), "30px") << edited;
+  }
+}
+
 TEST_F(TEditorTest, TabsGoBackToNoOtherField) {
   Show("<p>text</p>");
   GoTo("text", Behind);

@@ -456,10 +456,24 @@
                                           range.endContainer, last ? last.index + last[0].length : range.endOffset);
   }
   editor.chooseWholeFields = chooseWholeFields;
+  // For a text of another size the engine hands the size around it down to all beside it: headings would shrink to that.
+  let headings = [];
+  const rememberHeadings = () => {
+    headings = [...document.querySelectorAll('h1,h2,h3,h4,h5,h6')].filter(h => !h.style.fontSize).map(h => [h, getComputedStyle(h).fontSize]);
+  };
+  const keepHeadings = () => {
+    const chosen = selection().rangeCount && !selection().isCollapsed && selection().getRangeAt(0);
+    for (const [h, size] of headings) if (h.style.fontSize && !(chosen && chosen.intersectsNode(h))) h.style.fontSize = size;
+    headings = [];
+  };
+  document.addEventListener('beforeinput', rememberHeadings, true);
+  document.addEventListener('input', keepHeadings, true);
   const format = (name, value) => editor.step(() => {
     editor.beginText?.(); // else the first letter of an empty message drops what was chosen for it
     chooseWholeFields();
+    rememberHeadings();
     run(name, value);
+    keepHeadings();
   });
   const formats = {formatBold: 'bold', formatItalic: 'italic', formatUnderline: 'underline'}; // keys of the engine
   document.addEventListener('beforeinput', event => {
