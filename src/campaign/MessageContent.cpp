@@ -412,6 +412,17 @@ std::string TMessageContent::CacheFile(std::string_view address) const {
   return TObjectCache(CampaignFolder).FileOf(address);
 }
 
+std::vector<std::string> TMessageContent::OwnFiles() const {
+  std::vector<std::string> names;
+  const auto add = [&](const std::string &path) {
+    if (IsInside(path, CampaignFolder)) names.push_back(path.substr(CampaignFolder.size()));
+  };
+  for (const std::string &address : objects_)
+    if (const auto path = HaveSubstTokens(address) ? std::nullopt : PathOfReference(address)) add(*path);
+  std::ranges::for_each(Attachments, add);
+  return names;
+}
+
 std::vector<std::string> TMessageContent::MissingObjects() const {
   TObjectCache cache(CampaignFolder);
   cache.ReadNames();

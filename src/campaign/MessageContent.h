@@ -86,6 +86,8 @@ public:
   void SetAllEmbedded(bool embedded);
   /// Where the copy of an outside object lies once it was fetched.
   std::string CacheFile(std::string_view address) const;
+  /// Pictures and attachments that lie in the campaign's folder, or should: their names there.
+  std::vector<std::string> OwnFiles() const;
   /// What readers may not see: outside objects that were not fetched yet, and those that didn't come with a page from disk.
   std::vector<std::string> MissingObjects() const;
 

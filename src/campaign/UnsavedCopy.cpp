@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/KeptFiles.h"
 #include "campaign/WrittenText.h"
 #include "data/RowsWhere.h"
 #include "engine/blocks/Md5.h"
@@ -67,17 +68,6 @@ std::string DigestOf(const TDataList &list) {
 /// Wherever the campaign lies.
 std::string DigestOf(const TCampaignDocument &campaign, const std::string &text) {
   return StringToMD5(WithoutFolder(text, campaign.Folder));
-}
-
-void CopyMissingFiles(const std::string &source, const std::string &target) {
-  for (const char *part : {CampaignFolder::Included, CampaignFolder::Cache, CampaignFolder::Attached}) {
-    if (!DirectoryExists(source + part)) continue;
-    for (const std::string &file : GetFiles(source + part, "*.*", true))
-      if (const std::string copy = target + file.substr(source.size()); !FileExists(copy)) {
-        ForcePath(FolderOf(copy));
-        CopyFile(file, copy);
-      }
-  }
 }
 
 } // namespace
@@ -150,7 +140,7 @@ void TUnsavedCopy::Make() {
   lock_ = std::make_unique<TLockFile>(path_, lockName, TLockFile::Kind::Alone);
 }
 
-void TUnsavedCopy::Write(const TCampaignDocument &now) {
+void TUnsavedCopy::Write(const TCampaignDocument &now, const TKeptFiles *files) {
   std::string text = WrittenText(now);
   if (saved_) {
     list_ = saved_->Recipients;
@@ -185,7 +175,8 @@ void TUnsavedCopy::Write(const TCampaignDocument &now) {
   note_.People = now.Recipients.GetCount();
   note_.Text = DigestOf(now, text_) + "-" + listDigest_;
   WriteNote();
-  CopyMissingFiles(now.Folder, Folder());
+  CopyFilesBesideText(now.Folder, Folder());
+  if (files) files->PutBack(Folder());
 }
 
 void TUnsavedCopy::WriteNote() {
@@ -205,7 +196,7 @@ void TUnsavedCopy::Restore(TCampaignDocument &campaign) {
   const std::string place = campaign.Folder, folder = MakeWhole(place);
   const TReachedPeople reached = campaign.Reached;
   const TSeenFiles seen = campaign.Seen;
-  CopyMissingFiles(folder, place);
+  CopyFilesBesideText(folder, place);
   campaign.Load(folder);
   campaign.ChangeRootFolder(place);
   campaign.Recipients.Saved(place + CampaignFile::Recipients);

@@ -17,6 +17,8 @@
 #include <string>
 #include <vector>
 
+class TKeptFiles;
+
 /// All that people write in a campaign, told apart from any other: neither sends nor results change it, nor the order of rows.
 std::string DigestOfText(const TCampaignDocument &campaign);
 
@@ -44,7 +46,8 @@ public:
   std::string MakeWhole(const std::string &campaignFolder) const;
 
   /// Writes what has changed since the last time: for a worker, one at a time. Throws ETovarelle; the former state is whole then.
-  void Write(const TCampaignDocument &now);
+  /// `files`: those of the campaign, whose folder may be gone.
+  void Write(const TCampaignDocument &now, const TKeptFiles *files = nullptr);
   /// Puts it into `campaign`, the one that is in its folder now, which gets back the files that others have thrown out.
   /// Throws ETovarelle.
   void Restore(TCampaignDocument &campaign);

@@ -18,6 +18,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/SharedEntries.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include <QScopeGuard>
 #include <QScopedValueRollback>
@@ -107,7 +108,7 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     written_.reset();
     putOff_.reset();
-    isGonePutOff_ = isPenPutOff_ = false;
+    isGonePutOff_ = isPenPutOff_ = isLatePutOff_ = false;
     isSending_ = isSending_ && w_.Flags.GetAppFlag(AppFlag::Sending); // its folder has got another name
     whenBack_ = nullptr;
     recorded_ = 0;
@@ -195,6 +196,7 @@ void TCampaignWatch::LookByItself() {
     // Who was writing just now is done in a moment, or is asked about.
     if (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave) Look();
   }
+  if (isLatePutOff_ && MissingFiles(campaign.Folder).empty()) putOff_.reset(); // the last one was a picture, say
   if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return LookAtRecord();
   if (!written_ || written_->AreTouched(campaign.Folder)) written_ = TSeenFiles::In(campaign.Folder), looksAtHalf_ = 0;
   else if (MissingFiles(campaign.Folder).empty() || ++looksAtHalf_ > LooksForOthers) Look();
@@ -232,7 +234,9 @@ void TCampaignWatch::LookAtRecord() {
 
 /// Those of the campaigns that colleagues send, too, whatever goes on here.
 void TCampaignWatch::KeepAllRecords() {
-  if (looksAtAllRecords_++ % LooksForAllRecords || keeping_.Running()) return;
+  if (looksAtAllRecords_++ % LooksForAllRecords) return;
+  w_.Campaigns.Unsaved().KeepFiles(); // some may have come late
+  if (keeping_.Running()) return;
   struct TNothing {};
   const auto keep = [campaigns = w_.Folders.Campaigns, own = w_.Folders.ApplicationData()](TJob &, TNothing &) {
     try {
@@ -273,6 +277,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   const int sent = campaign.SentCount();
   TakeOverSending(w_);
   putOff_.reset();
+  isLatePutOff_ = false;
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
   const std::unique_ptr<TNewer> newer = Read(purpose);
   if (!newer) return Found::Undecided;
@@ -294,9 +299,10 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   if (!late.empty()) {
     if (!AreFilesThere(w_.Ask, campaign.Folder)) {
       putOff_ = newer->Campaign.Seen;
+      isLatePutOff_ = true;
       return Found::Undecided;
     }
-    if (newer->Campaign.Seen.AreTouched(campaign.Folder)) return LookForChanges();
+    if (newer->Campaign.Seen.AreTouched(campaign.Folder)) return LookForChanges(purpose);
   }
   if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
     // Results of the letter that was given up here aren't those of the new one.

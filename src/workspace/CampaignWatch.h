@@ -99,6 +99,7 @@ private:
   int64_t recorded_ = 0;                            // the size of the record
   std::optional<TSeenFiles> written_;               // since the last look: whoever writes there may not be done
   std::optional<TSeenFiles> putOff_;                // the person hasn't decided about this state
+  bool isLatePutOff_ = false;                       // until the rest of it is there
   bool isGonePutOff_ = false, isPenPutOff_ = false; // nor about these
 };
 

@@ -588,6 +588,7 @@ bool TCampaigns::SaveIntoFolder() {
   TCampaign &campaign = w_.Campaign;
   bool saved = false;
   RunLong(Loc("qsSavingCampaign"), campaign.Folder, [&, document = campaign.Copy()](TProgress *) {
+    unsaved_->Files().PutBack(document.Folder, document.Content.OwnFiles()); // others may have thrown out what is new
     saved = document.Save(document.Folder, w_.Ask, &campaign.Seen);
     if (saved && campaign.Place() && LateFiles(document.Folder).empty()) // they may name some
       campaign.Place()->WhileAlone([&] { document.ClearUnusedFromHtmlCacheIncluded(document.Folder); });
@@ -613,10 +614,18 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   TCampaignDocument document = w_.Campaign.Copy();
   if (std::string &owners = document.Preferences.PeopleOf; owners.empty())
     owners = OwnersOfPeople(w_.Campaign.Stored());
-  const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
+  const std::vector<std::string> own = document.Content.OwnFiles();
+  const auto copyFiles = [&] {
+    const bool isThere = FileExists(source + CampaignFile::Html); // a tool may delete one file after the other
+    DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder);
+    isThere ? unsaved_->Files().PutBack(folder, own) : unsaved_->Files().PutBack(folder);
+  };
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
   if (!MakeCopy(document, source, folder, copyFiles, reached)) return false;
   TellLeftOut(w_.Ask, leftOut);
+  std::vector<std::string> missing = w_.Campaign.Content.OwnFiles();
+  std::erase_if(missing, [&](const std::string &name) { return FileExists(folder + name); });
+  TellLeftOut(w_.Ask, missing, "qsFilesNotSaved");
   return true;
 }
 
@@ -768,7 +777,9 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
       TCampaignDocument::DeleteFilesOfSending(folder);
-      if (WasSentAtAll(source, w_.Folders.ApplicationData())) // they are this company's recipients by now
+      const bool wasSent = document.Id.empty() ? WasSentAtAll(source, w_.Folders.ApplicationData())
+                                               : SizeOfRecord(document.RecordPlaces()) > 0; // the source may be gone
+      if (wasSent) // they are this company's recipients by now
         DeleteFile(folder + std::string(GivenPeopleFile));
       WriteFile(folder + CampaignFile::Journal, "");
       const TReachedPeople people = document.Reached;

@@ -38,11 +38,26 @@ TUnsavedWork::TUnsavedWork(TWorkspace &workspace) : w_(workspace) {
   campaign.Recipients.AddListener(*this);
   connect(&campaign, &TCampaign::ContentChanged, this, &TUnsavedWork::KeepSoon);
   connect(&campaign, &TCampaign::PreferencesChanged, this, &TUnsavedWork::KeepSoon);
-  connect(&campaign, &TCampaign::Opened, this, [this] {
+  const auto begin = [this] {
+    keeping_.Drop();
+    isKeeping_ = hasNewFiles_ = false;
+    files_ = std::make_shared<TKeptFiles>(w_.Folders.ApplicationData());
+    KeepFiles();
+  };
+  begin();
+  connect(&campaign, &TCampaign::Opened, this, [this, begin] {
     Drop();
     KeepSoon(); // of one that was moved with its changes
+    begin();
   });
-  connect(&campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) { isDirty ? KeepSoon() : Drop(); });
+  connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
+    if (changes & (TMessageContent::ObjectsChanged | TMessageContent::AttachmentsChanged)) KeepFiles();
+  });
+  connect(&campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
+    if (isDirty) return KeepSoon();
+    Drop();
+    KeepFiles(); // a save brings pictures of texts for some
+  });
 }
 
 /// What isn't saved stays for the next start, unless the person has said something else.
@@ -71,11 +86,11 @@ void TUnsavedWork::Keep() {
     std::string Problem;
     qint64 Time = 0;
   };
-  const auto write = [copy = copy_, now = campaign.Copy()](TJob &, TResult &result) {
+  const auto write = [copy = copy_, files = files_, now = campaign.Copy()](TJob &, TResult &result) {
     QElapsedTimer timer;
     timer.start();
     try {
-      copy->Write(now);
+      copy->Write(now, files.get());
     } catch (const ETovarelle &error) {
       result.Problem = error.what();
     }
@@ -94,6 +109,21 @@ void TUnsavedWork::Keep() {
   job_ = w_.Jobs.Start<TResult>(write, {.OnEnd = end});
 }
 
+void TUnsavedWork::KeepFiles() {
+  hasNewFiles_ = isKeeping_;
+  if (isKeeping_ || !w_.Campaign.IsOpen()) return;
+  struct TNothing {};
+  const auto take = [files = files_, folder = w_.Campaign.Folder](TJob &job, TNothing &) {
+    files->Take(folder, job.Stop());
+  };
+  const auto end = [this](const TNothing &) {
+    isKeeping_ = false;
+    if (hasNewFiles_) KeepFiles();
+  };
+  isKeeping_ = true;
+  keeping_ = w_.Jobs.Start<TNothing>(take, {.OnEnd = end});
+}
+
 void TUnsavedWork::KeepAtEnd() {
   emit Ending();
   if (!MayKeep() || !w_.Campaign.IsOpen()) return;
@@ -106,7 +136,7 @@ bool TUnsavedWork::LeaveForLater() {
   const auto copy = std::make_shared<TUnsavedCopy>(w_.Folders.ApplicationData(), campaign.Stored());
   try {
     w_.Campaigns.RunLong(Loc("qsSavingCampaign"), campaign.Folder,
-                         [copy, now = campaign.Copy()](TProgress *) { copy->Write(now); });
+                         [copy, files = files_, now = campaign.Copy()](TProgress *) { copy->Write(now, files.get()); });
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Error);
     return false;

@@ -1,7 +1,9 @@
 // Keeps what isn't saved of the open campaign beside (campaign/UnsavedCopy.h), and offers it when a program has ended without
 // asking. An import is there at once, anything else well within a minute; while nobody changes anything, nothing is written.
 // Saving, "Don't save" and every other orderly way out of a campaign drop the copy, unless its disk or share is away.
+// The files that lie beside the text are kept from the moment that the campaign is open (campaign/KeptFiles.h).
 #pragma once
+#include "campaign/KeptFiles.h"
 #include "campaign/UnsavedCopy.h"
 #include "jobs/Jobs.h"
 #include <QObject>
@@ -26,6 +28,10 @@ public:
   /// The campaign is left with its changes: the next time that it is opened they are offered. False, with a word about why, when
   /// they can't be kept.
   bool LeaveForLater();
+  /// Takes what has come into the folder since: on a worker.
+  void KeepFiles();
+  /// Those of the open campaign.
+  const TKeptFiles &Files() const { return *files_; }
   /// The person doesn't want it.
   void Drop();
   /// The campaign was deleted here, with all that earlier runs have left of it.
@@ -50,7 +56,9 @@ private:
   TWorkspace &w_;
   QTimer timer_;
   std::shared_ptr<TUnsavedCopy> copy_; // none while there is nothing to keep
-  TJobHandle job_;
+  std::shared_ptr<TKeptFiles> files_;
+  TJobHandle job_, keeping_;
   bool isWriting_ = false, isWanted_ = false; // the latter: at once after that
+  bool isKeeping_ = false, hasNewFiles_ = false;
   std::string problem_;
 };

@@ -16,6 +16,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/StoredSending.h"
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -53,6 +54,12 @@ protected:
     for (int i = 0; i < list.GetCount(); ++i)
       values += (i ? "|" : "") + std::string(list.Get(i).GetField(list.Fields().FindByCaption(column)));
     return values;
+  }
+  /// The other's program has a copy of it.
+  bool IsKept(const std::string &name) const {
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(other.Folders.ApplicationData() + "Open"))
+      if (entry.path().filename() == name) return true;
+    return false;
   }
   static void Send(TWorkspace &program, int row) {
     program.Campaign.Reached.SetState(program.Campaign.Recipients.Get(row), SentState::Sent);
@@ -338,6 +345,30 @@ TEST_F(CampaignWatch, ADeletedCampaignLeavesWhatIsOpen) {
   EXPECT_FALSE(DirectoryExists(Folder("Shared")));
 }
 
+TEST_F(CampaignWatch, ADeletedCampaignIsSavedAnewWithItsFiles) {
+  const std::string folder = Folder("Shared"), blocked = "Recipients/Blocked.txt", offer = "Attached/offer.pdf";
+  CopyFile2Campaign(folder, "later.png", "later");
+  WriteFile(folder + blocked, "for news@x.example\n");
+  ForcePath(folder + CampaignFolder::Attached);
+  WriteFile(folder + offer, "offer");
+  other.Campaign.Content.Change([&](TMessageRecords &message) { message.Attachments = {folder + offer}; });
+  ASSERT_TRUE(WaitUntil([&] { return IsKept("offer.pdf"); }));
+  const std::string late = CopyFile2Campaign(folder, "unseen.png", "unseen");
+  other.Campaign.Content.SetSource(std::string(other.Campaign.Content.GetSource()) + "<img src=\"" + FileUrl(late) +
+                                   "\">");
+  DelTree(folder);
+  ask.Answer(Modal::Yes); // "New campaign with my version"
+  ask.AnswerText("Saved");
+  EXPECT_EQ(other.Watch.Look(), Found::Asked);
+  EXPECT_EQ(ReadFile(Folder("Saved") + "Html/Included/a.png"), "picture");
+  EXPECT_EQ(ReadFile(Folder("Saved") + offer), "offer");
+  EXPECT_EQ(ReadFile(Folder("Saved") + blocked), "for news@x.example\n");
+  EXPECT_THAT(other.Campaign.Content.Attachments, ElementsAre(Folder("Saved") + offer));
+  const bool isNamed = std::ranges::any_of(
+      ask.Asked, [](const std::string &text) { return text.find("don't exist any more: unseen.png") != text.npos; });
+  EXPECT_NE(isNamed, FileExists(Folder("Saved") + "Html/Included/unseen.png")) << "it depends on who was faster";
+}
+
 /// A sync tool deletes its files, but not the marks of the program that has it open.
 TEST_F(CampaignWatch, ACampaignOfWhichOnlyMarksAreLeftIsGone) {
   other.Campaign.Content.SetText("Unsaved");
@@ -563,6 +594,27 @@ TEST_F(SyncedCampaign, WhoTakesTheOtherVersionHearsWhatIsStillToCome) {
   ask.Answer(Modal::No);
   EXPECT_EQ(bob->Watch.Look(), Found::Asked);
   EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 3);
+}
+
+TEST_F(SyncedCampaign, ALatePictureIsWaitedForAndBelongsToTheCampaign) {
+  const std::string name = "Html/Included/new.png";
+  const auto isPicture = [&](const std::string &file) { return file == name; };
+  const auto isShown = [&] { return bob->Campaign.Content.ObjList().contains(FileUrl(bobs + name)); };
+  Campaign().Content.SetSource("<img src=\"" + FileUrl(CopyFile2Campaign(anns, "new.png", "picture")) + "\">");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  Bring(anns, bobs, isPicture);
+  ask.Answer(Modal::No); // "Later"
+  EXPECT_EQ(bob->Watch.Look(), Found::Undecided);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(name)));
+  EXPECT_FALSE(isShown());
+  bob->Watch.Start([] { return true; });
+  Bring(anns, bobs);
+  EXPECT_TRUE(WaitUntil(isShown));
+
+  DeleteFile(bobs + name);
+  ask.Answer(Modal::Yes); // "Go on without them"
+  ASSERT_TRUE(bob->Campaigns.LoadCampaign(bobs));
+  EXPECT_TRUE(isShown());
 }
 
 /// The campaigns lie on a share.
