@@ -128,6 +128,18 @@ std::string ReadStored(const std::string &path, int codePage) {
   return DecodeStored(std::string_view(bytes).substr(bytes.starts_with(Utf8Mark) ? Utf8Mark.size() : 0), codePage);
 }
 
+/// `texts`: the file with those for some. Their pictures lie in the folder by now.
+std::vector<std::string> NamesOfShown(const TMessageContent &content, const std::string &texts,
+                                      const std::string &folder) {
+  std::vector<std::string> names = content.OwnFiles();
+  TReferences forSome;
+  LoadReferenceContentFromFile(forSome, texts);
+  for (const TReference &text : forSome.Items)
+    for (const std::string &file : ShownFiles(text))
+      if (IsInside(file, folder)) names.push_back(file.substr(folder.size()));
+  return names;
+}
+
 bool IsLost(std::string_view text, int codePage) {
   bool isLost = false;
   EncodeText(text, codePage, &isLost);
@@ -318,6 +330,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
                 preferences.SavePreferencesIni(ini, Content);
                 TSeenFiles::CountSave(ini, mark, hasSeenLast);
                 NoteFiles(ini, files, folder);
+                NoteShownFiles(ini, NamesOfShown(Content, files.PlaceOf(CampaignFile::TextsForSome), folder), folder);
               }));
   });
   save.Put(CampaignFile::Header, [&] {

@@ -100,6 +100,16 @@ void FindPictures(TReferences &references, const std::string &folder) {
     for (TContenu &content : text.Contents) content.Text = ChangeShownFiles(content.Text, find);
 }
 
+std::vector<std::string> ShownFiles(const TReference &text) {
+  std::vector<std::string> files;
+  for (const TContenu &content : text.Contents)
+    ChangeShownFiles(content.Text, [&](const std::string &path) -> std::optional<std::string> {
+      files.push_back(path);
+      return {};
+    });
+  return files;
+}
+
 void MovePictures(TReference &text, const std::string &formerFolder, const std::string &campaignFolder) {
   if (DirectoryExists(formerFolder)) BringPictures(text, campaignFolder); // the new one may have others of these names
   for (TContenu &content : text.Contents)

@@ -24,6 +24,8 @@ void TakeKeptTexts(TReferences &references, const std::string &campaignFolder);
 void BringPictures(TReference &text, const std::string &campaignFolder);
 /// Each computer has the shared folder with its pictures at a place of its own: shows those that another one has written down.
 void FindPictures(TReferences &references, const std::string &folder);
+/// The files that it shows.
+std::vector<std::string> ShownFiles(const TReference &text);
 /// For a campaign that was copied or renamed: a text of its own shows the pictures of the new folder.
 void MovePictures(TReference &text, const std::string &formerFolder, const std::string &campaignFolder);
 /// Does so for each, and gives the content of the campaign's file; empty without any text.

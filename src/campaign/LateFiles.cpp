@@ -1,6 +1,7 @@
 #include "campaign/LateFiles.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/SeenFiles.h"
 #include "engine/blocks/Md5.h"
@@ -19,6 +20,8 @@ namespace {
 constexpr const char *Section = "Files", *SaveKey = "Save";
 constexpr const char *Noted[] = {CampaignFile::Html,       CampaignFile::Included, CampaignFile::Text,
                                  CampaignFile::Recipients, CampaignFile::Rules,    CampaignFile::TextsForSome};
+// [ShownFiles]: size and name of each. None gets another content under its name (CampaignFiles.h).
+constexpr const char *ShownSection = "ShownFiles";
 
 struct TNote {
   int64_t Time = 0, Size = 0;
@@ -54,6 +57,11 @@ bool MayBeCut(const std::string &list, const TNote &note, int64_t people) {
   if (FileSize(list) >= note.Size || std::time(nullptr) - SecondsOf(list) >= untilOthersCome) return false;
   const std::string text = ReadFile(list);
   return std::ranges::count(text, '\n') <= people; // the first line names the columns
+}
+
+/// It isn't there, or a tool is still at work on it.
+bool IsShownToCome(const std::string &path, int64_t size) {
+  return !FileExists(path) || (FileSize(path) < size && std::time(nullptr) - SecondsOf(path) < untilOthersCome);
 }
 
 struct TSavedSettings {
@@ -94,6 +102,13 @@ std::vector<std::string> LateFiles(const std::string &campaignFolder) {
           file == CampaignFile::Recipients && MayBeCut(path, *note, settings.Ini.ReadInteger("Others", "DestCount"));
       if (isCut || IsToCome(path, *note) || (HasJustCome(path) && !Fits(path, *note))) late.emplace_back(file);
     }
+    for (const auto &[key, note] : settings.Ini.Values(ShownSection)) {
+      const size_t blank = note.find(' ');
+      if (blank == note.npos) continue;
+      const std::string name = note.substr(blank + 1), path = campaignFolder + name;
+      if (IsInside(path, campaignFolder) && IsShownToCome(path, converttoint(note.substr(0, blank))))
+        late.push_back(name);
+    }
   } catch (const EFileError &) {
     // Whoever reads them tells.
   }
@@ -123,10 +138,19 @@ void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignF
   settings.WriteString(Section, SaveKey, TSeenFiles::LatestSave(settings));
 }
 
+void NoteShownFiles(TIni &settings, const std::vector<std::string> &names, const std::string &campaignFolder) {
+  settings.EraseSection(ShownSection);
+  int count = 0;
+  for (const std::string &name : names)
+    if (const std::string path = campaignFolder + name; FileExists(path))
+      settings.WriteString(ShownSection, "N" + std::to_string(count++), std::to_string(FileSize(path)) + " " + name);
+}
+
 void ForgetLateFiles(const std::string &campaignFolder) {
   const std::string file = campaignFolder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(file);
   if (!settings.HasSection(Section)) return;
   settings.EraseSection(Section);
+  settings.EraseSection(ShownSection);
   settings.SaveTo(file);
 }

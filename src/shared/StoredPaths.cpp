@@ -132,7 +132,7 @@ std::string DecodePath(std::string_view text) {
 /// "Preferences.ini" is in every campaign's folder.
 bool IsCampaignFolder(const std::string &folder) { return !FindExisting(folder + "Preferences.ini").empty(); }
 
-/// The entry inside the campaign whose path ends as `path` does, empty when there is none.
+/// The entry inside the campaign whose path ends as `path` does; empty when it has none.
 std::string FindByTail(const std::string &path, const std::string &campaignFolder) {
   const std::string asItStands = FindExisting(path);
   const auto here = KnownNamesIn(campaignFolder);
@@ -149,6 +149,11 @@ std::string FindByTail(const std::string &path, const std::string &campaignFolde
     // The same tail outside any campaign is another file ("/home/ann/Html/offer.pdf").
     if (!found.empty() && (asItStands.empty() || IsCampaignFolder(root))) return found;
   }
+  // A synchronizing tool may still bring it. Where the path leads to a file, that is the same campaign at another place.
+  for (const std::string_view part : {"/Html/Included/", "/Html/Cache/", "/Attached/"})
+    if (const size_t at = PosFromNoCase(part, path); at != path.npos)
+      if (asItStands.empty() || EqualNoCase(LastFolder(path.substr(0, at + 1)), LastFolder(campaignFolder)))
+        return campaignFolder + std::string(part.substr(1)) + path.substr(at + part.size());
   return "";
 }
 

@@ -53,6 +53,7 @@ TEST(Paths, StoredPathsOfAnyMachine) {
       {R"(D:\Spring\preferences.ini)", campaign + "Preferences.ini"},
       {R"(D:\Other\preferences.ini)", "D:/Other/preferences.ini"},
       {R"(C:\x\Html\none.png)", "C:/x/Html/none.png"},
+      {R"(C:\x\html\included\late.png)", campaign + "Html/Included/late.png"},
       {R"(C:\x\Html\..\..\..\Winter\Preferences.ini)", "C:/Winter/Preferences.ini"},
       // A copied campaign has files of its own; the same name outside any campaign is another file.
       {folder / "Winter/Html/Content.html", content},

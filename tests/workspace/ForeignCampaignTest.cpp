@@ -95,6 +95,7 @@ constexpr TSaying settings_[] = {
     {"Files/Rules.dat", "1 1 x", Does::ForgetsIt},
     {"Files/ForSome/References.dat", "1 1 x", Does::ForgetsIt},
     {"Files/Save", "0a1b2c3d", Does::ForgetsIt},
+    {"ShownFiles/N0", "1 Html/Included/a.png", Does::ForgetsIt},
     {"Tracking/Active", "1", Does::TakesIt},
     {"Tracking/Options", "1", Does::TakesIt},
     {"Tracking/OpenTracking", "0", Does::TakesIt},
