@@ -239,9 +239,11 @@ TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
 
 // Reading
 
+constexpr int64_t patience = 300; // seconds until a tool has brought the next lines
+
 struct TRecord::TFile {
   std::vector<std::string> Head;  // id, computer, its start, letter, message
-  bool IsKnown = false;           // something of it was read once
+  size_t Known = 0;               // bytes at the end of the last look
   size_t Read = 0;                // bytes
   std::string Announced, Message; // keys with a blank behind each
   std::string OfLetter;           // those of the latest message whom the followed letter has reached by it
@@ -269,7 +271,6 @@ struct TRecord::TFile {
   bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
   /// Until when its send may go on somewhere else, whatever the locks say: seconds since 1970. It writes every few seconds.
   int64_t AwaitedUntil() const {
-    constexpr int64_t patience = 300; // until a tool has brought the next lines
     const bool mayGoOn = IsOpen && !HasEnded && !IsOfThisComputer() && std::abs(std::time(nullptr) - Time) < patience;
     return mayGoOn ? Time + patience : 0;
   }
@@ -393,7 +394,7 @@ bool TRecord::Read(Sender sender) {
   if (isOther && std::ranges::any_of(*files_, [](const auto &file) { return file.second.Read > 0; })) {
     people_ = {}; // what was counted may count no more
     letterCount_ = 0;
-    for (auto &[id, file] : *files_) file = {.Head = file.Head, .IsKnown = file.IsKnown};
+    for (auto &[id, file] : *files_) file = {.Head = file.Head, .Known = file.Known};
     news = News(sources);
     takenBack_ = {};
     ended_.clear();
@@ -614,7 +615,6 @@ void TRecord::ForgetLetter() {
 void TRecord::Take(const TNews &news) {
   TFile &file = *news.File;
   const std::string_view text = news.Text;
-  const bool wasThere = file.Read > 0, isNew = !std::exchange(file.IsKnown, true);
   for (size_t from = 0, end; (end = text.find('\n', from)) != text.npos; from = end + 1) {
     const std::string_view line = text.substr(from, end - from), rest = line.substr(std::min<size_t>(2, line.size()));
     if (line.starts_with("a ") || line.starts_with("? ")) file.IsOpen = file.IsOfSend();
@@ -650,8 +650,9 @@ void TRecord::Take(const TNews &news) {
   }
   file.Read += text.size();
   const std::string send = SendOf(file.Head[0]);
-  // One that has come since the last look goes on, too, unless a tool brings it from last week.
-  const bool hasGrown = wasThere || (isNew && looks_ > 1 && file.AwaitedUntil() > 0);
+  const size_t known = std::exchange(file.Known, file.Read);
+  // One that has come since the first look goes on, too, unless a tool brings it from last week.
+  const bool hasGrown = known ? file.Read > known : looks_ > 1 && std::time(nullptr) - file.Time < patience;
   if (hasGrown && file.IsOpen && (atWork_.empty() || send < atWork_)) atWork_ = send;
 }
 

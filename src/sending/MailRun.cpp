@@ -137,6 +137,7 @@ std::string TMailRun::Work() {
   client_.CloseSession();
   if (announcing_.valid()) announcing_.wait();
   for (const TLetter &letter : later_) AddUnreached(TUnreached::Later, letter, letter.Reason);
+  for (const TLetter &letter : elsewhere_) PassOver(letter.Address);
   if (tried_) tried_->Save();
   std::ranges::move(onItsWay_, std::back_inserter(reached_)); // without a verdict nobody knows
   record_.reset();
@@ -187,6 +188,7 @@ void TMailRun::SendAll() {
     SeeWhetherAllArePutOff();
     RestIfDue();
   }
+  SendToRefusedElsewhere();
   if (record_ && !stopped_ && !HasMore(*walk_)) record_->ReachEndOfList();
   SendLater();
 }
@@ -246,6 +248,8 @@ void TMailRun::LookAtOthers() {
   } catch (const EFileError &) { // whoever writes there next waits for the folder
     return;
   }
+  const std::vector<std::string> awaited = others_->Doubtful(TRecord::Doubt::Awaited);
+  awaited_ = {awaited.begin(), awaited.end()};
   const std::string &other = others_->SendAtWork();
   if (!other.empty() && other < record_->Id()) throw ETovarelle(Loc("qsSentElsewhere"));
 }
@@ -257,6 +261,10 @@ bool TMailRun::IsReachedElsewhere(const std::string &address) const {
 
 bool TMailRun::IsListedNow(const std::string &address) const {
   return IsReachedElsewhere(address) || (lists_ && !MayBeWrittenTo(address, lists_->Now().get()));
+}
+
+bool TMailRun::IsAwaited(const std::string &address) const {
+  return !awaited_.empty() && IsReachedElsewhere(address) && awaited_.contains(KeyOfAddress(address, people_));
 }
 
 void TMailRun::PassOver(const std::string &address) {
@@ -272,16 +280,18 @@ bool TMailRun::Take(TBatch &batch) {
     });
     if (record_ && taken_++ == announced_) AnnounceNext();
     LookAtOthers();
-    if (IsListedNow(next.Address)) {
+    const bool isAwaited = IsAwaited(next.Address);
+    if (!isAwaited && IsListedNow(next.Address)) {
       PassOver(next.Address);
       continue;
     }
     const auto waiting = fullDomains_.find(EmailDomain(next.Address));
-    TLetter &letter = (waiting == fullDomains_.end() ? batch : later_).emplace_back();
+    TLetter &letter = (isAwaited ? elsewhere_ : waiting == fullDomains_.end() ? batch : later_).emplace_back();
     letter.Address = next.Address;
     letter.Row = next.Row;
     letter.Fields.assign(next.Recipient.Fields.begin(), next.Recipient.Fields.end());
     letter.Recipient = {letter.Fields, next.Recipient.RowIndex};
+    if (isAwaited) continue;
     if (waiting != fullDomains_.end()) {
       letter.Reason = waiting->second;
       Change([](TMailProgress &progress) { ++progress.Counts.Later; });
@@ -440,6 +450,18 @@ void TMailRun::SeeWhetherAllArePutOff() {
 ESpamError TMailRun::WhyAllArePutOff() const {
   const TServerAnswer answer(later_.back().Reason, AnswerTo::Recipient);
   return ESpamError(answer.Text(plan_.Smtp.Authentification), answer.Place(plan_.Smtp.Authentification));
+}
+
+/// Two sends have met, and the other one gives way. Whom its server has refused by now gets the message from here.
+void TMailRun::SendToRefusedElsewhere() {
+  for (TBatch batch; !elsewhere_.empty() && !stopped_; batch.clear()) {
+    TLetter &letter = batch.emplace_back(std::move(elsewhere_.front()));
+    elsewhere_.pop_front();
+    letter.Recipient.Fields = letter.Fields;
+    LookAtOthers();
+    if (IsListedNow(letter.Address)) PassOver(letter.Address);
+    else Send(batch);
+  }
 }
 
 void TMailRun::SendLater() {

@@ -32,6 +32,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -113,6 +114,7 @@ private:
   std::vector<std::string> Scout();
   bool IsReachedElsewhere(const std::string &address) const;
   bool IsListedNow(const std::string &address) const;
+  bool IsAwaited(const std::string &address) const;
   void PassOver(const std::string &address);
   bool Take(TBatch &batch);
   void TakeMore(TBatch &batch);
@@ -124,6 +126,7 @@ private:
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);
+  void SendToRefusedElsewhere();
   void SendLater();
   bool TakeLaterAgain();
   void TakeLater(TBatch &batch);
@@ -144,8 +147,10 @@ private:
   std::unique_ptr<TSendRecord> record_; // none for a test
   std::unique_ptr<TRecord> others_;     // what they have sent, also since the run began; none for a test
   std::chrono::nanoseconds looked_{};   // when it was read
-  std::unique_ptr<TOpenFolder> place_;  // whoever moves the campaign doesn't stop it, whoever deletes it does
-  std::vector<std::string> onItsWay_;   // people of the latest message
+  std::set<std::string> awaited_;      // keys: another computer's server has their message, and hadn't answered by then
+  TBatch elsewhere_;                   // these people, until the end
+  std::unique_ptr<TOpenFolder> place_; // whoever moves the campaign doesn't stop it, whoever deletes it does
+  std::vector<std::string> onItsWay_;  // people of the latest message
   std::unique_ptr<TMsgBuilder> builder_;
   struct TSubject;
   std::unique_ptr<TSubject> subject_;

@@ -176,6 +176,12 @@ TEST_F(Record, ASendThatComesAfterTheFirstLookGoesOn) {
   WriteFile(places.Shared + "3-99.sent", lines("3-99"));
   record.Read(TRecord::Sender::This);
   EXPECT_EQ(record.SendAtWork(), "99");
+
+  // Somebody is freed in the same moment.
+  WriteFile(places.Shared + "4-66.sent", "sent 1 4-66 another-computer start -\n= 1-77:9 " + Key('a') + "\ne 4-66\n");
+  WriteFile(places.Shared + "1-77.sent", lines("1-77") + "? " + Key('b') + "\n+\n");
+  record.Read(TRecord::Sender::This);
+  EXPECT_EQ(record.SendAtWork(), "77");
 }
 
 TEST_F(Record, NobodyIsAskedAboutASendThatMayGoOnElsewhere) {

@@ -226,6 +226,21 @@ TEST_F(MailRun, WhoIsReachedElsewhereDuringARunIsLeftOut) {
   EXPECT_EQ(run.Unreached()[0].Why, TUnreached::Elsewhere);
 }
 
+TEST_F(MailRun, WhomTheServerOfAnotherSendRefusesGetsTheMessageFromTheOneThatGoesOn) {
+  TMailPlan plan = Plan(30);
+  plan.OthersInterval = 0ms;
+  const std::string half = "sent 1 1-f there 1 - 1\n? " + KeyOfAddress("a15@x.example", plan.Recipients) + "\n";
+  server.OnMessage = [&, count = 0](const auto &) mutable {
+    if (++count == 10) WriteFile(plan.Record.Shared + "colleague.sent", half);
+    if (count == 20) WriteFile(plan.Record.Shared + "colleague.sent", half + "-\ne 1-f\n");
+    return "";
+  };
+  TMailRun run(plan);
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(30));
+  EXPECT_THAT(run.Unreached(), SizeIs(0));
+}
+
 /// Their computers don't see each other's locks.
 TEST_F(MailRun, WhoRestsGivesWayToAColleagueWhoSendsMeanwhile) {
   TMailPlan plan = Plan(5);
