@@ -162,8 +162,8 @@ std::vector<std::string> MissingFiles(const std::string &folder) {
   };
   if (!wasSaved(CampaignFile::Preferences) && !wasSaved(CampaignFile::Header)) return {};
   std::vector<std::string> missing;
-  for (const char *file : {CampaignFile::Id, CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Text,
-                           CampaignFile::Included, CampaignFile::Recipients})
+  for (const char *file : {CampaignFile::Id, CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Html,
+                           CampaignFile::Text, CampaignFile::Included, CampaignFile::Recipients})
     if (!FileExists(FindWhateverCase(folder + file)) && !(file == CampaignFile::Recipients && IsListMissing(folder)))
       missing.emplace_back(file);
   std::ranges::copy(LateFiles(folder), std::back_inserter(missing));

@@ -97,7 +97,11 @@ std::vector<std::string> LateFiles(const std::string &campaignFolder) {
     for (const char *file : Noted) {
       const std::string path = campaignFolder + file;
       const std::optional<TNote> note = NoteOf(settings.Ini, file);
-      if (!note || !FileExists(path)) continue;
+      if (!note) continue;
+      if (!FileExists(path)) { // MissingFiles knows those that every campaign has
+        if (file == CampaignFile::Rules || file == CampaignFile::TextsForSome) late.emplace_back(file);
+        continue;
+      }
       const bool isCut =
           file == CampaignFile::Recipients && MayBeCut(path, *note, settings.Ini.ReadInteger("Others", "DestCount"));
       if (isCut || IsToCome(path, *note) || (HasJustCome(path) && !Fits(path, *note))) late.emplace_back(file);

@@ -7,6 +7,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/NewerList.h"
 #include "campaign/RecordFile.h"
+#include "campaign/StoredText.h"
 #include "campaign/WrittenText.h"
 #include "contents/ConditionalContents.h"
 #include "recipients/Placeholders.h"
@@ -272,9 +273,21 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
   return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges(purpose) : Found::Nothing;
 }
 
+/// The person waits for what is still to come.
+TCampaignWatch::Found TCampaignWatch::PutOffLate(TSeenFiles present) {
+  putOff_ = std::move(present);
+  isLatePutOff_ = true;
+  return Found::Undecided;
+}
+
 TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   TCampaign &campaign = w_.Campaign;
   const int sent = campaign.SentCount();
+  if (const std::string page = campaign.Folder + CampaignFile::Html;
+      !FileExists(page)) { // nothing can be read without it
+    if (!AreFilesThere(w_.Ask, campaign.Folder)) return PutOffLate(TSeenFiles::In(campaign.Folder));
+    if (!FileExists(page)) WriteFile(page, EncodeStored(campaign.Stored().Content.GetSource(), campaign.CodePage()));
+  }
   TakeOverSending(w_);
   putOff_.reset();
   isLatePutOff_ = false;
@@ -297,11 +310,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   std::vector<std::string> late = MissingFiles(campaign.Folder);
   if (campaign.Recipients.GetChangedFromDisk()) std::erase(late, CampaignFile::Recipients); // somebody has put it there
   if (!late.empty()) {
-    if (!AreFilesThere(w_.Ask, campaign.Folder)) {
-      putOff_ = newer->Campaign.Seen;
-      isLatePutOff_ = true;
-      return Found::Undecided;
-    }
+    if (!AreFilesThere(w_.Ask, campaign.Folder)) return PutOffLate(newer->Campaign.Seen);
     if (newer->Campaign.Seen.AreTouched(campaign.Folder)) return LookForChanges(purpose);
   }
   if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
@@ -342,6 +351,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read(Purpose purpose) {
         const TFolderLock lock(open.Folder); // not in the middle of a save
         theirs.Load(open.Folder);
       }
+      if (!FileExists(open.Folder + CampaignFile::Id)) theirs.Id = open.Id; // else nobody would count as reached
       PrepareRecipients(theirs, progress);
       if (!FileExists(open.Folder + CampaignFile::Rules)) theirs.References = stored.References; // it began with others
       if (!FileExists(open.Folder + CampaignFile::Recipients)) { // nobody deletes people that way

@@ -79,6 +79,7 @@ private:
   void ShowWriter(TPen::THeld writer);
   FolderState LookAtFolder();
   void SetAway(bool isAway);
+  Found PutOffLate(TSeenFiles present);
   Found LookForChanges(Purpose purpose = Purpose::Read);
   std::unique_ptr<TNewer> Read(Purpose purpose = Purpose::Read);
   Found AskWhoWrites(const TPen::THolder &other);

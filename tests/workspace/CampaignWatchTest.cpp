@@ -596,6 +596,36 @@ TEST_F(SyncedCampaign, WhoTakesTheOtherVersionHearsWhatIsStillToCome) {
   EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 3);
 }
 
+/// A tool may take a file away before it brings the next one.
+TEST_F(SyncedCampaign, NoFileIsMissedThatIsStillToCome) {
+  Campaign().Content.SetSource("<p>Hello</p>");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  Bring(anns, bobs);
+  ASSERT_EQ(bob->Watch.Look(), Found::Taken);
+  const std::string id = bob->Campaign.Id;
+  for (const char *file : {CampaignFile::Id, CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Html,
+                           CampaignFile::Included, CampaignFile::Text, CampaignFile::Rules}) {
+    SCOPED_TRACE(file);
+    const std::string content = ReadFile(bobs + file);
+    DeleteFile(bobs + file);
+    WriteFile(bobs + CampaignFile::History, std::string(ReadFile(bobs + CampaignFile::History))); // something has come
+    ask.Asked.clear();
+    for (const int answer : {Modal::No, Modal::Yes}) { // "Later", "Go on without them"
+      ask.Answer(answer);
+      EXPECT_EQ(bob->Watch.Look(), answer == Modal::No ? Found::Undecided : Found::Taken);
+    }
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(file), HasSubstr(file)));
+    WriteFile(bobs + file, content);
+    ask.Asked.clear();
+    EXPECT_NE(bob->Watch.Look(), Found::Undecided);
+    EXPECT_TRUE(bob->Campaigns.SaveCampaign());
+    EXPECT_THAT(ask.Asked, IsEmpty());
+    EXPECT_EQ(bob->Campaign.Id, id);
+    EXPECT_THAT(std::string(bob->Campaign.Content.GetSource()), HasSubstr("Hello"));
+    EXPECT_EQ(bob->Campaign.Recipients.GetCount(), 2);
+  }
+}
+
 TEST_F(SyncedCampaign, ALatePictureIsWaitedForAndBelongsToTheCampaign) {
   const std::string name = "Html/Included/new.png";
   const auto isPicture = [&](const std::string &file) { return file == name; };
