@@ -99,7 +99,8 @@ std::vector<std::string> LateFiles(const std::string &campaignFolder) {
       const std::optional<TNote> note = NoteOf(settings.Ini, file);
       if (!note) continue;
       if (!FileExists(path)) { // MissingFiles knows those that every campaign has
-        if (file == CampaignFile::Rules || file == CampaignFile::TextsForSome) late.emplace_back(file);
+        const bool isOptional = file == CampaignFile::Rules || file == CampaignFile::TextsForSome;
+        if (isOptional && HasJustCome(campaignFolder + CampaignFile::Preferences)) late.emplace_back(file);
         continue;
       }
       const bool isCut =

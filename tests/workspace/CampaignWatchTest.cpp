@@ -604,7 +604,7 @@ TEST_F(SyncedCampaign, NoFileIsMissedThatIsStillToCome) {
   ASSERT_EQ(bob->Watch.Look(), Found::Taken);
   const std::string id = bob->Campaign.Id;
   for (const char *file : {CampaignFile::Id, CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Html,
-                           CampaignFile::Included, CampaignFile::Text, CampaignFile::Rules}) {
+                           CampaignFile::Included, CampaignFile::Text}) {
     SCOPED_TRACE(file);
     const std::string content = ReadFile(bobs + file);
     DeleteFile(bobs + file);
@@ -633,6 +633,8 @@ TEST_F(SyncedCampaign, ALatePictureIsWaitedForAndBelongsToTheCampaign) {
   Campaign().Content.SetSource("<img src=\"" + FileUrl(CopyFile2Campaign(anns, "new.png", "picture")) + "\">");
   ASSERT_TRUE(Campaigns().SaveCampaign());
   Bring(anns, bobs, isPicture);
+  DeleteFile(bobs + CampaignFile::Rules);
+  EXPECT_THAT(MissingFiles(bobs), ElementsAre(CampaignFile::Rules, name));
   ask.Answer(Modal::No); // "Later"
   EXPECT_EQ(bob->Watch.Look(), Found::Undecided);
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(name)));
