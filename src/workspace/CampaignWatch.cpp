@@ -286,7 +286,8 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   if (const std::string page = campaign.Folder + CampaignFile::Html;
       !FileExists(page)) { // nothing can be read without it
     if (!AreFilesThere(w_.Ask, campaign.Folder)) return PutOffLate(TSeenFiles::In(campaign.Folder));
-    if (!FileExists(page)) WriteFile(page, EncodeStored(campaign.Stored().Content.GetSource(), campaign.CodePage()));
+    if (!FileExists(page))
+      WriteFile(page, EncodeStored(campaign.Stored().Content.GetSource(), campaign.Stored().CodePage()));
   }
   TakeOverSending(w_);
   putOff_.reset();
