@@ -59,7 +59,7 @@ private:
   }
 
   void CheckTests() {
-    TRecipientWalk walk(list_, request_.Tests, true, nullptr);
+    TRecipientWalk walk(list_, request_.Tests, true, request_.Lists);
     for (TNextDest next; walk.GetNextDest(next);) {
       CheckValues(next.Row, next.Recipient);
       Count(next.Address);
@@ -108,7 +108,6 @@ private:
   }
 
   bool MustGo(const TRow &row, std::string_view address) {
-    if (request_.IsTest && request_.Tests.IsTestEmail(address)) return false;
     TRowFaults &faults = result_.Faults;
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();

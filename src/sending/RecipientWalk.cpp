@@ -45,8 +45,10 @@ void TRecipientWalk::FindTestRows() {
 bool TRecipientWalk::GetNextDest(TNextDest &next) { return isTest_ ? NextTest(next) : NextRow(next); }
 
 bool TRecipientWalk::NextTest(TNextDest &next) {
-  if (index_ >= static_cast<int>(tests_.Items().size())) return false;
-  next.Address = tests_.Items()[static_cast<size_t>(index_++)];
+  do {
+    if (index_ >= static_cast<int>(tests_.Items().size())) return false;
+    next.Address = tests_.Items()[static_cast<size_t>(index_++)];
+  } while (noted_.Has(next.Address) || !MayBeWrittenTo(next.Address, lists_.get()));
   const auto found = testRows_.find(LowerText(next.Address));
   next.Row = found == testRows_.end() ? TRow() : list_.Get(found->second);
   if (next.Row) {
@@ -61,7 +63,7 @@ bool TRecipientWalk::NextTest(TNextDest &next) {
 }
 
 bool IsUsableAddress(std::string_view address, const TTestAddresses &tests, const TNotedAddresses &noted) {
-  return ((IsEmail(address) || IsEmail(CorrectEmail(address))) && !noted.Has(address)) || tests.IsTestEmail(address);
+  return (IsEmail(address) || IsEmail(CorrectEmail(address)) || tests.IsTestEmail(address)) && !noted.Has(address);
 }
 
 bool MayBeWrittenTo(std::string_view address, const TRowlists *lists) {

@@ -2,12 +2,13 @@
 // that they always agree:
 //
 //   - a row that was reached is passed over, and so is one whose address stands in a row that was given already
-//   - so are addresses on blacklists, bounces and complaints, also those that get tests
+//   - so are addresses on blacklists, bounces and complaints
 //   - and so is a row that nothing can be sent to before somebody corrects its address, or decides about a note that the
 //     list has beside it (TUnaddressed)
 //   - who was tried in vain before comes after those who weren't tried yet (TakeLast)
 //
-// A test goes to the test addresses instead, each with the fields of its row or, without one, with empty fields.
+// A test goes to the test addresses instead, each with the fields of its row or, without one, with empty fields. Whoever says no
+// gets none either.
 #pragma once
 #include "data/DataList.h"
 #include "deliverability/lists/Rowlists.h"

@@ -55,8 +55,6 @@ std::string TRoutingRun::Pack(const std::string &message) {
 void TRoutingRun::CountAsReached() {
   if (Plan().IsTest) return;
   const TSessionPeople people(Plan().CampaignFolder, routing_.RoutingId);
-  std::vector<std::string> mayRefuse = Addresses();
-  std::erase_if(mayRefuse, [this](const std::string &address) { return Plan().Tests.IsTestEmail(address); });
   const std::string &shared = routing_.BlacklistsFolder;
   const int64_t wait =
       routing_.Scheduled ? LocalToUTC(routing_.Scheduled).Milliseconds() - UTCTimeNow().Milliseconds() : 0;
@@ -67,7 +65,7 @@ void TRoutingRun::CountAsReached() {
                                .Blacklists = routing_.Blacklists,
                                .Campaign = LastFolder(Plan().CampaignFolder),
                                .Sender = routing_.Sender},
-                              mayRefuse);
+                              Addresses());
     NoteSession(Plan().Record, routing_.CampaignId,
                 {.Id = routing_.RoutingId, .Send = SendId(), .Start = routing_.Scheduled ? start : 0});
     people.Write(Addresses());

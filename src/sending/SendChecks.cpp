@@ -267,8 +267,7 @@ bool TSendChecks::Check() {
   session_.Flags.SetAppFlag(AppFlag::TestSend, IsTest());
   session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(order_.Numbers.ScheduledSendDate));
   order_.Tests = TTestAddresses(campaign.Preferences.TestEmails);
-  if (IsTest() && !CheckTestAddresses()) return false;
-  if (!CheckLists()) return false;
+  if (!CheckLists() || (IsTest() && !CheckTestAddresses())) return false;
   if (const auto missing = MissingHere(session_); !missing.empty() && !MaySend("qsSendMissingHere", missing)) {
     dialogs_->ShowPlace(SendPlace::SendProperties);
     return false;
@@ -468,20 +467,48 @@ bool TSendChecks::HasValuesOfPeople() const {
   });
 }
 
+/// Perhaps the person has unsubscribed himself while he was trying the link.
+bool TSendChecks::NameBlockedTests() {
+  const TNotedAddresses noted(session_.Campaign.Recipients);
+  std::string list;
+  std::vector<SendPlace> places;
+  const auto name = [&](const std::string &address, SendPlace place, const std::string &where) {
+    list += (list.empty() ? "\t" : "|\t") + address + " (" + where + ")";
+    places.push_back(place);
+  };
+  const auto tab = [](const std::string &text) { return Loc("MainForm.TBXItemFiltres.Caption") + ", " + text; };
+  for (const std::string &address : order_.Tests.Items())
+    if (order_.Lists->IsInBlackList(address))
+      name(address, SendPlace::Blocklists, tab(Loc("ListsPage.tsSelLists.Tab")));
+    else if (order_.Lists->IsInAbusesList(address))
+      name(address, SendPlace::Complaints, tab(Loc("ListsPage.tsAbuses.Tab")));
+    else if (order_.Lists->IsInBounceList(address))
+      name(address, SendPlace::Bounces, tab(Loc("ListsPage.tsBounces.Tab")));
+    else if (noted.Has(address))
+      name(address, SendPlace::Recipients,
+           Loc("MainForm.TBXItemDestinataires.Caption") + ", " + std::string(noted.CellOf(address)));
+  if (places.empty()) return true;
+  const std::string text = LocFormat("qsTestBlocked", list);
+  if (places.size() == order_.Tests.Items().size()) return Refuse(text, places.front());
+  session_.Ask.Tell(text);
+  return true;
+}
+
 bool TSendChecks::CheckTestAddresses() {
-  std::vector<std::string> strangers; // without a row
-  TRecipientWalk walk(session_.Campaign.Recipients, order_.Tests, true, nullptr);
-  for (TNextDest next; walk.GetNextDest(next);)
-    if (!next.Row) strangers.push_back(next.Address);
   if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
+  if (!NameBlockedTests()) return false;
+  std::vector<std::string> strangers; // without a row
+  size_t people = 0;
+  TRecipientWalk walk(session_.Campaign.Recipients, order_.Tests, true, order_.Lists);
+  for (TNextDest next; walk.GetNextDest(next); ++people)
+    if (!next.Row) strangers.push_back(next.Address);
   const bool isTracked = session_.Campaign.Content.TrackingActive && session_.Account.CanTrack;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
-  const bool count =
-      !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list
+  const bool count = !keepsOut && strangers.size() < people; // results know only people of the list
   const std::string results = isTracked ? "||" + Loc(count ? "qsTestTrackingYes" : "qsTestTrackingNo") : "";
   if (strangers.empty()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
   else if (HasValuesOfPeople() && !MayTestWithoutValues(strangers, count ? "" : results)) return false;
-  if (keepsOut) DelDatasForTestEmails();
+  if (keepsOut) rooms_.DeleteDatasOf(order_.Tests.Items());
   return true;
 }
 
@@ -502,18 +529,6 @@ bool TSendChecks::MayTestWithoutValues(const std::vector<std::string> &strangers
   }
   dialogs_->ShowPlace(SendPlace::Recipients); // where the person fills in the other values
   return false;
-}
-
-/// Whoever was only kept back by those lists may get the message. Who has got it already doesn't get it twice for a test.
-void TSendChecks::DelDatasForTestEmails() {
-  TCampaign &campaign = session_.Campaign;
-  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
-  campaign.Recipients.BeginUpdate();
-  for (const TRow row : campaign.Recipients.Rows())
-    if (order_.Tests.IsTestEmail(row.GetField(email)) && campaign.Reached.IsBarred(row))
-      campaign.Reached.Bar(row, SentState::NotSent);
-  campaign.Recipients.EndUpdate();
-  rooms_.DeleteDatasOf(order_.Tests.Items());
 }
 
 bool TSendChecks::CheckLists() {

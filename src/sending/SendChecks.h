@@ -64,6 +64,8 @@ private:
   bool MayLeaveSampleLinks();
   bool MaySend(const char *doubt, const std::vector<std::string> &names);
   bool CheckTestAddresses();
+  /// False when nobody is left.
+  bool NameBlockedTests();
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
@@ -73,7 +75,6 @@ private:
   bool MayRepeat();
   bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
-  void DelDatasForTestEmails();
   /// At the former address and at the new one.
   bool MayWriteToBoth();
   /// Who has it at another address, as far as his details tell, wherever he came into the list from.

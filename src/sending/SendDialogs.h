@@ -27,6 +27,7 @@ enum class SendPlace {
   Recipients,
   Blocklists,
   Bounces,
+  Complaints,
   SendProperties,
   TestOrSend,
   ServiceAddress, // where recipients reach the online service
@@ -133,6 +134,6 @@ public:
   virtual std::string PublishWebCopy(const TSendOrder &order) { return (void)order, ""; }
   /// The campaign has a new session at the routing platform.
   virtual void KeepRoutingIds() {}
-  /// Takes the results of these addresses out of the campaign's, and the addresses out of bounces and blacklists.
+  /// Takes the results of these addresses out of the campaign's.
   virtual void DeleteDatasOf(const std::vector<std::string> &addresses) { (void)addresses; }
 };

@@ -88,7 +88,7 @@ struct TWorkspace::TRooms {
         AskAboutOtherSender(w_);
       }
       const bool isLeaving = forSend || w_.Sending.Stage() == SendStage::Waiting; // else somebody only counts people
-      if (isLeaving && !w_.Flags.GetAppFlag(AppFlag::TestSend)) {
+      if (isLeaving) {
         TSenders(w_).GiveNewBlacklists(w_.Campaign);
         MindWhoSaidNoBefore(w_);
       }

@@ -33,6 +33,7 @@ TPlace PageOf(SendPlace place) {
   case SendPlace::Recipients: return {"nbpDestinataires", "tsDestinataires"};
   case SendPlace::Blocklists: return {"nbpFiltres", "tsSelLists"};
   case SendPlace::Bounces: return {"nbpFiltres", "tsBounces"};
+  case SendPlace::Complaints: return {"nbpFiltres", "tsAbuses"};
   case SendPlace::SendProperties: return {"nbpEnvoi", "tsSendProperties"};
   case SendPlace::TestOrSend: return {"nbpEnvoi", "tsTestOrSend"};
   case SendPlace::PlatformSessions: return {"nbpEnvoi", "tsRoutingInfos"};

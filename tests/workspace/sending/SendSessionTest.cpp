@@ -863,20 +863,34 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
   EXPECT_THAT(SentFlags(), ElementsAre("1", "2", "3", "1", "1")) << "the first has received this message";
 }
 
-/// Colleagues and customers are asked to look at tests, too.
-TEST_F(SendSession, WhoSaysNoGetsTestsAndNothingElse) {
-  MakeList(2);
+/// Perhaps the person himself, who has tried the link in an earlier test.
+TEST_F(SendSession, WhoSaysNoGetsNoTestsEitherAndIsNamed) {
+  MakeList(4);
   const std::string blocked = workspace->Folders.Blacklists + ListName::DefaultEmails;
-  AddToBlacklist(blocked, {Address(0)});
-  campaign().ChangePreferences([](TCampaignPreferences &settings) {
-    settings.TestEmails = Address(0);
-    settings.Tracking.Options |= KeepTestsOutOfResults;
-  });
-  EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_THAT(server.Reached(), ElementsAre(Address(0)));
+  AddToBlacklist(blocked, {Address(0), "me@firm.example"});
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::Abuses, {Address(1)});
+  workspace->Recipients.Complete(
+      RecipientsTextImport("Email\tName\r\ndave@x.example - unsubscribed\tDave\r\n", "more"));
+  const auto test = [this](const std::string &addresses) {
+    campaign().ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.TestEmails = addresses;
+      settings.Tracking.Options |= KeepTestsOutOfResults;
+    });
+    ask.Asked.clear();
+    return Send(true);
+  };
+  EXPECT_EQ(test(Address(0) + ";" + Address(1) + ";" + Address(2) + ";dave@x.example"), "OK")
+      << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(2)));
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr(Address(0) + " (Lists, Blocklists)"),
+                                        HasSubstr(Address(1) + " (Lists, Complaints)"), Not(HasSubstr(Address(2))),
+                                        HasSubstr("dave@x.example (Recipients, dave@x.example - unsubscribed)"))));
   EXPECT_THAT(ReadFile(blocked), HasSubstr(Address(0)));
-  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
+
+  EXPECT_EQ(test("Me@firm.example"), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Me@firm.example (Lists, Blocklists)")));
+  EXPECT_THAT(windows.Places, ElementsAre(SendPlace::Blocklists)) << "where he frees it";
+  EXPECT_THAT(server.Reached(), SizeIs(1));
 }
 
 TEST_F(SendSession, WhatComesBackProvesItselfByTheMessageThatItQuotes) {
