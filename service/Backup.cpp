@@ -16,6 +16,7 @@
 #include <cerrno>
 #include <ctime>
 #include <filesystem>
+#include <fmt/format.h>
 #include <limits>
 #include <utility>
 
@@ -200,42 +201,78 @@ bool IsSameService(TDatabase &restored) {
 /// How far a service has come. A machine that was put back to a snapshot has data that know no more than the backup.
 struct TReached {
   std::string Life;
-  int64_t LastHit;
-  static TReached In(TDatabase &database, const char *query) {
-    TStatement life = database.Prepare(query);
-    return life.Run() ? TReached{std::string(life.Text(0)), life.Number(1)} : TReached{};
+  int64_t LastHit = 0, LastSession = 0;
+  /// `schema`: "main" or "later". An older service has no gaps, and doesn't tell of its sessions.
+  static TReached In(TDatabase &database, std::string_view schema) {
+    const bool hasGaps =
+        database.Prepare(fmt::format("SELECT 1 FROM {}.sqlite_master WHERE name = 'gaps'", schema)).Run();
+    const std::string gaps = hasGaps ? fmt::format("(SELECT ifnull(sum(high - low), 0) FROM {}.gaps)", schema) : "0",
+                      session = hasGaps ? "max(max(created, since))" : "0";
+    TStatement life =
+        database.Prepare(fmt::format("SELECT mark, lastHit - {1}, (SELECT ifnull({2}, 0) FROM {0}.sessions) FROM "
+                                     "{0}.life",
+                                     schema, gaps, session));
+    return life.Run() ? TReached{std::string(life.Text(0)), life.Number(1), life.Number(2)} : TReached{};
+  }
+  /// The same service, some time after it was like `other`.
+  bool GoesOn(const TReached &other) const {
+    return Life == other.Life && (LastHit > other.LastHit || LastSession > other.LastSession);
   }
 };
 
-/// False when it can't be read. `before`: of the backup.
-bool TakeLater(TDatabase &restored, const std::string &present, const TReached &before) {
-  if (!FileExists(present)) return true;
+/// The last data tell who has got what was open, so nobody is in doubt: it goes on there, once programs have told who says no.
+void TakeOpen(TDatabase &restored, const std::string &data, const std::string &fresh) {
+  for (const TSessionRow &session : TSessionStore(data).Open()) {
+    const TSessionFiles files(data, session.Id), taken(fresh, session.Id);
+    if (!FileExists(files.Message()) || !FileExists(files.Recipients()) ||
+        (session.Stage == SessionStage::Sending && !FileExists(files.Record())))
+      continue;
+    const fs::path place = fs::path(taken.Message()).parent_path(), copy = place.string() + ".new";
+    std::error_code damaged;
+    fs::create_directories(place);
+    fs::copy(fs::path(files.Message()).parent_path(), copy, damaged);
+    if (!damaged) fs::remove_all(place);
+    if (!damaged) fs::rename(copy, place);
+    fs::remove_all(copy);
+    if (damaged) continue; // its owner is asked
+    restored
+        .Prepare("INSERT OR REPLACE INTO sessions(number, id, authId, stage, isTest, created, start, recipients, "
+                 "delivered, bounced, problem, isLate, isHeld, address, awaitsOthers, since, asked) SELECT number, id, "
+                 "authId, stage, isTest, created, start, recipients, delivered, bounced, problem, isLate, 1, address, "
+                 "1, since, asked FROM later.sessions WHERE id = ?")
+        .Run(session.Id);
+  }
+}
+
+/// Of the service whose last data lie in `data`. `before`: how far the backup had come.
+void TakeLater(TDatabase &restored, const std::string &data, const std::string &fresh, const TReached &before,
+               TRestoredService &result) {
+  const std::string present = data + std::string(database);
+  if (!FileExists(present)) return;
+  result.KnowsLater = false;
   try {
     restored.Prepare("ATTACH ? AS later").Run(present);
-    const bool hasGaps = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'gaps'").Run();
-    const TReached now = TReached::In(
-        restored, hasGaps ? "SELECT mark, lastHit - (SELECT ifnull(sum(high - low), 0) FROM later.gaps) FROM "
-                            "later.life"
-                          : "SELECT mark, lastHit FROM later.life");
-    const bool isLater = now.Life != before.Life || now.LastHit > before.LastHit;
+    const TReached now = TReached::In(restored, "later");
+    const bool goesOn = now.GoesOn(before);
     TTransaction transaction(restored);
-    TStatement life = restored.Prepare("SELECT mark FROM later.life");
-    if (life.Run()) RiseAbove(restored, std::string(life.Text(0)));
-    life.Reset();
+    RiseAbove(restored, now.Life);
     restored.Execute(takeLater);
     for (const auto &[table, take] : takeSends)
       if (restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = ?").Run(table)) restored.Execute(take);
-    // Whatever programs have heard is there, unless that service was waiting for some itself.
-    const bool hasListeners = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run();
-    if (isLater && IsSameService(restored))
-      restored.Execute(hasListeners
-                           ? "UPDATE listeners SET isAwaited = lists IN (SELECT lists FROM later.listeners WHERE "
-                             "isAwaited)"
-                           : "UPDATE listeners SET isAwaited = 0");
+    // Whatever programs have heard is there, unless that service was waiting for some itself. It may be one that was restored
+    // without its last data, from a later backup.
+    if ((goesOn || now.Life != before.Life) && IsSameService(restored)) {
+      restored.Execute("UPDATE listeners SET isAwaited = 0");
+      if (restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run())
+        restored.Execute("INSERT OR REPLACE INTO listeners(lists, person, heard, isAwaited) "
+                         "SELECT lists, person, heard, isAwaited FROM later.listeners");
+      result.KnowsNoes = !restored.Prepare("SELECT 1 FROM listeners WHERE isAwaited").Run();
+      if (goesOn && now.LastSession > 0) TakeOpen(restored, data, fresh);
+    }
     transaction.Commit();
-    return true;
-  } catch (const ETovarelle &) {
-    return false;
+    result.KnowsLater = true;
+  } catch (const ETovarelle &) { // they stay as the backup has them
+    result.KnowsNoes = false;
   }
 }
 
@@ -358,18 +395,14 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
-    const TReached before =
-        TReached::In(older, "SELECT mark, lastHit - (SELECT ifnull(sum(high - low), 0) FROM gaps) FROM life");
+    const TReached before = TReached::In(older, "main");
     BeginNewLife(older, std::time(nullptr));
-    result.KnowsLater = TakeLater(older, data + std::string(database), before);
+    TSessionStore(fresh.Path()).AskForOpen(std::time(nullptr));
+    TakeLater(older, data, fresh.Path(), before, result);
     result.KnowsKey = TakeKeys(older, data, fresh.Path());
   }
-  {
-    TSessionStore store(fresh.Path());
-    store.AskForOpen(std::time(nullptr));
-    for (TSessionRow &session : store.Open())
-      (session.Stage == SessionStage::Asking ? result.Asking : result.Planned).push_back(std::move(session));
-  }
+  for (TSessionRow &session : TSessionStore(fresh.Path()).Open())
+    (session.Stage == SessionStage::Asking ? result.Asking : result.Planned).push_back(std::move(session));
   GiveToService(data, fresh.Path());
   TMoves moves;
   result.SetAside = SetAside(data, moves);

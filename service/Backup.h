@@ -17,9 +17,10 @@ std::optional<std::string> BackupProblem(const std::string &data, std::string_vi
 
 struct TRestoredService {
   std::vector<TSessionRow> Asking, Planned;
-  std::string SetAside;    // the folder that holds what was there before; empty: nothing was
-  bool KnowsLater = false; // hits and "no"s of since the backup came along, if the service's last data were there
-  bool KnowsKey = false;   // the key is the service's last one, not that of the backup
+  std::string SetAside;   // the folder that holds what was there before; empty: nothing was
+  bool KnowsLater = true; // hits and "no"s in what was there came along
+  bool KnowsNoes = false; // these were the service's last data: nobody's "no" is missing
+  bool KnowsKey = false;  // the key is the service's last one, not that of the backup
 };
 /// While no service runs there. Throws ETovarelle; the data are then as they were.
 TRestoredService Restore(const std::string &data, const std::string &file);

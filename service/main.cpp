@@ -166,14 +166,14 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
                         "chown -R tovarelle:tovarelle {}\n",
                         data)
           : "");
-  if (restored.SetAside.empty())
-    fmt::print(
-        "Who unsubscribed since the backup is known from the programs. Those that were open have asked all the time; "
-        "later ones are lost.\n");
-  else fmt::print("What was there before is in {}\n", restored.SetAside);
+  if (!restored.SetAside.empty()) fmt::print("What was there before is in {}\n", restored.SetAside);
   if (!restored.KnowsLater)
     fmt::print(
         "Its database can't be read: who unsubscribed since the backup, before a program heard of it, is lost\n");
+  else if (!restored.KnowsNoes)
+    fmt::print(
+        "Who unsubscribed since the backup is known from the programs. Those that were open have asked all the time; "
+        "later ones are lost.\n");
   if (!restored.KnowsKey)
     fmt::print(
         "The service has the key of the backup. If it was changed since, delete {}secret before the service starts, "

@@ -1,13 +1,16 @@
 // What service/README.md tells a company works as it stands there.
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "online/AccountService.h"
 #include "peers/CompanyPeer.h"
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
 #include "service/Backup.h"
+#include "service/DeliveryRecord.h"
 #include "service/Life.h"
 #include "service/Migrations.h"
+#include "service/SessionFiles.h"
 #include "service/SessionStore.h"
 #include "service/Store.h"
 #include "shared/Strings.h"
@@ -418,6 +421,63 @@ TEST(Company, ARestoredServiceKnowsWhoHasTheMessagesOfSinceTheBackup) {
   EXPECT_EQ(restored.FindRecord("late").People, 3);
   EXPECT_EQ(restored.RecordsOfMessage("letter", "").size(), 2U);
   EXPECT_THAT(restored.ReadBounces("7", false), HasSubstr("a@x.example"));
+}
+
+/// What its last data show as waiting has reached nobody. Without them nobody knows.
+TEST(Company, ARestoredServiceDoubtsOnlyWhatItsLastDataDontTell) {
+  const TTemporaryFolder data, elsewhere;
+  const std::string backup = data / "service.zip", folder = data / "data/";
+  ForcePath(folder);
+  std::string waiting, sending;
+  {
+    const TStore store(folder);
+    TSessionStore sessions(folder);
+    const auto plan = [&](int64_t start) {
+      std::string id = sessions.Announce("");
+      EXPECT_TRUE(sessions.Upload(id, 2, false, start));
+      EXPECT_TRUE(sessions.Confirm(id));
+      const TSessionFiles files(folder, id);
+      ForcePath(FolderOf(files.Message()));
+      WriteFile(files.Message(), "");
+      WriteFile(files.Recipients(), "Email\r\na@x.example\r\nb@x.example\r\n");
+      return id;
+    };
+    waiting = plan(std::time(nullptr) - 60);
+    sending = plan(std::time(nullptr) - 60);
+    TDatabase(folder + "Service.db").Execute("UPDATE sessions SET created = 1, since = 1");
+    BackUp(folder, backup);
+    ASSERT_TRUE(sessions.Begin(sending));
+    TDeliveryRecord(TSessionFiles(folder, sending).Record(), 2).Set(0, Delivery::Sent);
+  }
+  const TRestoredService restored = Restore(folder, backup);
+  EXPECT_THAT(restored.Asking, IsEmpty());
+  EXPECT_TRUE(restored.KnowsNoes);
+  TSessionStore sessions(folder);
+  EXPECT_EQ(sessions.Find(waiting)->Stage, SessionStage::Confirmed);
+  EXPECT_EQ(sessions.Find(sending)->Stage, SessionStage::Sending);
+  EXPECT_TRUE(sessions.Find(sending)->IsHeld) << "until its program has told who says no";
+  EXPECT_EQ(TDeliveryRecord(TSessionFiles(folder, sending).Record(), 2).Get(0), Delivery::Sent);
+
+  for (const char *time : {"the first", "the second"}) {
+    SCOPED_TRACE(time);
+    const TRestoredService alone = Restore(elsewhere.Path(), backup);
+    EXPECT_THAT(alone.Asking, SizeIs(2));
+    EXPECT_FALSE(alone.KnowsNoes);
+  }
+}
+
+/// It was restored from a later backup first, and nobody has told it anything yet.
+TEST(Company, WhoIsAwaitedAfterARestoreIsSoAfterTheNextOne) {
+  const TTemporaryFolder data, anew, backups;
+  TStore store(data.Path());
+  store.NoteListener({.Lists = "1", .Person = "Ann"});
+  BackUp(data.Path(), backups / "early.zip");
+  store.NoteListener({.Lists = "2", .Person = "Bob"});
+  BackUp(data.Path(), backups / "late.zip");
+  for (const char *backup : {"late.zip", "early.zip"}) {
+    EXPECT_FALSE(Restore(anew.Path(), backups / backup).KnowsNoes);
+    EXPECT_THAT(TStore(anew.Path()).Life().Awaited, ElementsAre(Pair("1", "Ann"), Pair("2", "Bob"))) << backup;
+  }
 }
 
 TEST(Company, AServiceThatHasLostItsDataLeavesTheLastGoodBackup) {
