@@ -246,12 +246,13 @@ bool TOpenQuestions::SettleMails() {
   const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;
   NameSigners();
   for (const TUnsettledPerson &person : WritersToRead()) {
+    const bool isSure = person.Claim == TClaim::Answered && RefusesMessages(person.Words);
+    // A "no" to a colleague, whose company key is another one, proves nothing here, and a stranger could write the same.
+    question.enterLeaves = question.enterLeaves || (!isSure && SoundsLikeNo(person.Words));
     companies[{person.Who, person.Message}] = person.To.empty() ? sender : person.To;
     if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
-      question.rows.push_back({.name = person.Who,
-                               .remark = RemarkAbout(person),
-                               .text = person.Words,
-                               .ticked = person.Claim == TClaim::Answered && RefusesMessages(person.Words)});
+      question.rows.push_back(
+          {.name = person.Who, .remark = RemarkAbout(person), .text = person.Words, .ticked = isSure});
   }
   if (rows.empty()) return true;
   const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);

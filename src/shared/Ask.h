@@ -92,6 +92,7 @@ struct TTicksQuestion {
   std::string names = {}, texts = {}; // what stands above the columns
   std::string act = {}, none = {};    // captions of the one button: with "%d" ticked names, and when none is
   std::vector<TRow> rows = {};
+  bool enterLeaves = false; // the ticks are no answer before the person has changed one
 };
 
 struct TFileQuestion {

@@ -31,7 +31,7 @@ TTicksForm::TTicksForm(const TTicksQuestion &question)
   FillTable(question);
   Content()->addWidget(table_, 1);
   SetButtons(Buttons::OkCancel);
-  SetDefault(Modal::Ok);
+  SetDefault(question.enterLeaves ? Modal::Cancel : Modal::Ok);
   NameAct();
   table_->setFocus();
   table_->installEventFilter(this);
@@ -42,6 +42,7 @@ TTicksForm::TTicksForm(const TTicksQuestion &question)
       for (const QModelIndex &row : table_->selectionModel()->selectedRows())
         table_->item(row.row(), NameColumn)->setCheckState(changed->checkState());
     table_->viewport()->update();
+    Button(Modal::Ok)->setDefault(true);
     NameAct();
   });
 }
@@ -85,7 +86,8 @@ bool TTicksForm::eventFilter(QObject *watched, QEvent *event) {
   if (watched != table_ || event->type() != QEvent::KeyPress) return TBoxForm::eventFilter(watched, event);
   const int key = static_cast<QKeyEvent *>(event)->key();
   if (key == Qt::Key_Return || key == Qt::Key_Enter) { // whoever has looked at the list presses it once more
-    findChild<QPushButton *>("OkBut")->setFocus(Qt::TabFocusReason); // so that it shows
+    Button(Button(Modal::Ok)->isDefault() ? Modal::Ok : Modal::Cancel)
+        ->setFocus(Qt::TabFocusReason); // so that it shows
     return true;
   }
   if (key != Qt::Key_Space) return false;

@@ -452,6 +452,7 @@ TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
   EXPECT_EQ(rows[4].remark, "");
   EXPECT_NE(rows[5].remark, "") << "anybody could have written it";
   for (size_t i = 0; i < rows.size(); ++i) EXPECT_EQ(rows[i].ticked, i == 0) << rows[i].name;
+  EXPECT_TRUE(ask.Ticks.enterLeaves) << "some of the others say no";
   for (const auto &[address, isBlocked] : {std::pair("twice@x.example", true),
                                            {"p399@x.example", true},
                                            {"sure@x.example", false},

@@ -156,6 +156,23 @@ TEST_F(TMessagesTest, RowsAreTickedByKeyboard) {
   EXPECT_EQ(TBoxAsk().AskTicks(question), std::nullopt);
 }
 
+/// Else somebody who only wants to go on would pass over people who have said no.
+TEST_F(TMessagesTest, EnterAloneLeavesRowsThatSomebodyHasToRead) {
+  const TTicksQuestion question{
+      .text = "Who?", .act = "qsWishesBlock", .none = "qsWishesBlockNobody", .rows = {{"a"}}, .enterLeaves = true};
+  person_.Then([](QWidget &box) {
+    Press(box, Qt::Key_Return);
+    Press(box, Qt::Key_Return);
+  });
+  EXPECT_EQ(TBoxAsk().AskTicks(question), std::nullopt);
+  person_.Then([](QWidget &box) {
+    Press(box, Qt::Key_Space);
+    Press(box, Qt::Key_Return);
+    Press(box, Qt::Key_Return);
+  });
+  EXPECT_EQ(TBoxAsk().AskTicks(question), std::vector<bool>({true}));
+}
+
 TEST_F(TMessagesTest, PromptsGiveTheTextBackOnlyWhenConfirmed) {
   std::string text = "old";
   person_.Then([](QWidget &box) {
