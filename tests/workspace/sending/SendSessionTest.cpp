@@ -259,6 +259,37 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
 }
 
+TEST_F(SendSession, ALongRecordOfACopyIsReadBehindAWindow) {
+  struct TWindows : TScriptedAsk {
+    int Shown = 0;
+    void RunWithProgress(const std::string &caption, bool canStop,
+                         const std::function<void(TProgress &)> &work) override {
+      ++Shown;
+      TScriptedAsk::RunWithProgress(caption, canStop, work);
+    }
+  } shown;
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const TRecordPlaces original = campaign().RecordPlaces();
+  const std::string message = DigestOfMessage(*workspace);
+  ask.AnswerText("Next month");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  ask.Progress = &shown;
+  const auto windows = [&] {
+    shown.Shown = 0;
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "");
+    EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)))) << "and nobody else";
+    return shown.Shown;
+  };
+  const int usual = windows();
+  std::vector<std::string> keys;
+  for (int i = 100; i < 50'100; ++i) keys.push_back(KeyOfAddress(Address(i), list()));
+  TSendRecord(original, "", message).Write(keys, MessageFate::Arrived);
+  EXPECT_GT(windows(), usual);
+}
+
 TEST_F(SendSession, ALimitTellsWhoWaitsAndStaysWithItsCampaign) {
   MakeList(5);
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
