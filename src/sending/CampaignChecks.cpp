@@ -113,11 +113,6 @@ TRefusal CheckUnsubscribeLink(const TCampaign &campaign, const TMessageSnapshot 
   return TSendRefusal{Loc("qsUSBLinkNeededErrorEmpty"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
 }
 
-/// It went with the server's former name.
-bool LacksPassword(const TSmtpSetup &smtp) {
-  return smtp.Authentification && !TrimView(smtp.UserName).empty() && smtp.Password.empty();
-}
-
 TRefusal CheckTracking(const TCampaign &campaign, const TMessageSnapshot &message) {
   if (!campaign.Content.TrackingActive) return std::nullopt;
   if (auto refusal = CheckUnsubscribeLink(campaign, message)) return refusal;
@@ -189,6 +184,10 @@ bool TextVersionIsCorrect(std::string_view text) {
 }
 
 bool SMTPParamsEmpty(const TSmtpSetup &smtp) { return TrimView(smtp.Server).empty() && TrimView(smtp.Sender).empty(); }
+
+bool LacksPassword(const TSmtpSetup &smtp) {
+  return smtp.Authentification && !TrimView(smtp.UserName).empty() && smtp.Password.empty();
+}
 
 bool SMTPParamsDemo(const TSmtpSetup &smtp) {
   return std::any_of(std::begin(SampleServers), std::end(SampleServers),

@@ -30,3 +30,5 @@ bool TextVersionIsCorrect(std::string_view text);
 /// The server of an example, or none at all.
 bool SMTPParamsEmpty(const TSmtpSetup &smtp);
 bool SMTPParamsDemo(const TSmtpSetup &smtp);
+/// It went with the server's former name.
+bool LacksPassword(const TSmtpSetup &smtp);

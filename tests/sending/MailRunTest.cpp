@@ -498,6 +498,16 @@ TEST_F(MailRun, TellsWhyNobodyIsReachedAndWhereThatIsMended) {
   }
 }
 
+TEST_F(MailRun, AWrongPortIsMendedWhereThePortStands) {
+  TMailPlan plan = Plan(1);
+  plan.IsTest = true;
+  plan.Tests = TTestAddresses("me@x.example");
+  plan.Smtp.Port = 1;
+  TMailRun run(std::move(plan));
+  EXPECT_THAT(run.Run(), HasSubstr("465"));
+  EXPECT_EQ(run.Place(), MendAt::Login);
+}
+
 TEST_F(MailRun, NobodyIsInTheJournalWhomEveryMessageRefuses) {
   server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
   TMailRun run(Plan(9));

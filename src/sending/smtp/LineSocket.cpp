@@ -137,7 +137,7 @@ void TLineSocket::Connect(const std::string &host, int port) {
     Close();
   }
   if (hasConnected_) throw ESocketError(LocFormat("qsSmtpServerLost", host, lastError)); // the port was right
-  throw ESocketError(LocFormat("qsSmtpNoConnection", host, port, lastError));
+  throw EPortError(LocFormat("qsSmtpNoConnection", host, port, lastError));
 }
 
 void TLineSocket::StartTls(const std::string &host, bool anyCertificate) {

@@ -17,6 +17,12 @@ public:
   using ETovarelle::ETovarelle;
 };
 
+/// Its machine is known, and nobody answers on this port.
+class EPortError : public ESocketError {
+public:
+  using ESocketError::ESocketError;
+};
+
 /// The server's certificate isn't valid for it.
 class ECertificateError : public ESocketError {
 public:

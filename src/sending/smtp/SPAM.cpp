@@ -713,7 +713,8 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
     } catch (const std::exception &error) {
       lastError = error.what();
       const auto *refusal = dynamic_cast<const ESpamError *>(&error);
-      place = refusal ? refusal->Place : hasServed_ ? MendAt::Nowhere : MendAt::Server;
+      const bool isPort = dynamic_cast<const EPortError *>(&error);
+      place = refusal ? refusal->Place : hasServed_ ? MendAt::Nowhere : isPort ? MendAt::Login : MendAt::Server;
       isAway_ = saidLater_ || dynamic_cast<const ESocketError *>(&error);
       if (keptBack_) keptBackBy = std::current_exception();
       isOver = keptBack_ || dynamic_cast<const EFinalRefusal *>(&error);

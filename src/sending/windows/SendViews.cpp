@@ -6,6 +6,7 @@
 #include "recipients/windows/FieldMenus.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "sending/CampaignChecks.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
 #include "sending/Unaddressed.h"
@@ -148,6 +149,7 @@ void TSendViews::ShowChoices(TPageChanges &page) const {
 void TSendViews::ShowSettings(TPageChanges &page) const {
   for (const std::string &name : TSendSettings::Values()) page.Value(name, settings_.GetValue(name));
   ShowUsual(page);
+  ShowLogin(page);
   for (const char *name : {"ComboIncludeSignature", "ComboWebCopyInclude"})
     if (settings_.GetValue(name).empty()) page.Value(name, TCampaignPreferences::NoId);
   for (const std::string &name : TSendSettings::Boxes())
@@ -166,6 +168,11 @@ void TSendViews::ShowSettings(TPageChanges &page) const {
 void TSendViews::ShowUsual(TPageChanges &page) const {
   page.Set("EditSender", "placeholder", MailServerOf(workspace_.Campaign).Sender);
   page.Set("EditUSBAdmin", "placeholder", UnsubscribeContact(workspace_.Campaign));
+}
+
+/// Whoever mends the server's name reads at once that the password went with the former one.
+void TSendViews::ShowLogin(TPageChanges &page) const {
+  page.Shown("LoginMissing", LacksPassword(workspace_.Campaign.Preferences.Smtp));
 }
 
 void TSendViews::ShowTests(TPageChanges &page) const {
@@ -363,6 +370,7 @@ void TSendViews::EditChanged(TPageCall &call) {
   // Nothing yet is no mistake while somebody types.
   else if (!settings_.SetValue(name, value) && !TrimView(value).empty()) call.Changes.Value(name, "0");
   if (BeginsNoCase(name, "Test")) ShowSendBtn(call.Changes);
+  if (EqualNoCase(name, "EditSMTP")) ShowLogin(call.Changes);
 }
 
 bool TSendViews::SendwbBeforeNavigate2(const std::string &address) {

@@ -35,6 +35,7 @@ private:
   void ShowChoices(TPageChanges &page) const;
   /// Whose addresses are taken when nobody enters one.
   void ShowUsual(TPageChanges &page) const;
+  void ShowLogin(TPageChanges &page) const;
   void ShowTests(TPageChanges &page) const;
   void ShowSendBtn(TPageChanges &page) const;
   bool SendwbBeforeNavigate2(const std::string &address);

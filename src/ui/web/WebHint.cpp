@@ -24,7 +24,7 @@ public:
   void Show(const std::string &text, int hidePause) {
     Hide();
     if (text.empty() || QApplication::applicationState() != Qt::ApplicationActive) return;
-    text_ = RichText(EscapeHtmlLines(text));
+    text_ = PlainTip(QString::fromStdString(text).replace('|', '\n'));
     hidePause_ = hidePause;
     place_ = QCursor::pos();
     wait_.start(QApplication::style()->styleHint(QStyle::SH_ToolTip_WakeUpDelay));

@@ -151,6 +151,22 @@ TEST_F(SendPage, SignaturesAreMadeAndChangedWhereTheyAreChosen) {
   EXPECT_EQ(workspace->Snapshot(BuildPurpose::Send).Signature->Html, "EvaEva") << "in the first campaign, too";
 }
 
+TEST_F(SendPage, APasswordThatWentWithTheServersNameIsMissedAtOnce) {
+  campaign().ChangePreferences([](TCampaignPreferences &own) {
+    own.Smtp.Server = "smtp.exmaple.org";
+    own.Smtp.Authentification = true;
+    own.Smtp.UserName = own.Smtp.Password = "eva";
+  });
+  const auto isMissed = [this](bool missed) {
+    return WaitUntil([&] { return (Property("Sendwb", "LoginMissing", "offsetHeight") != "0") == missed; });
+  };
+  EXPECT_TRUE(isMissed(false));
+  Type("Sendwb", "EditSMTP", "smtp.example.org");
+  EXPECT_TRUE(isMissed(true));
+  Type("Sendwb", "EditSMTP", "smtp.exmaple.org");
+  EXPECT_TRUE(isMissed(false));
+}
+
 TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   MakeList(3);
   Type("Sendwb", "EditSMTP", "localhost:" + std::to_string(server.Port()));
