@@ -6,8 +6,9 @@
 #include "sending/PlannedSend.h"
 #include "sending/ReturnedMails.h"
 #include "session/Session.h"
+#include "shared/Ask.h"
+#include "shared/Loc.h"
 #include <utility>
-#include <vector>
 
 namespace {
 
@@ -41,10 +42,20 @@ std::unordered_map<std::string, int> OfList(std::unordered_map<std::string, int>
 
 } // namespace
 
+void ReadRecords(const TSession &session, const std::vector<std::string> &records, const std::function<void()> &read) {
+  constexpr int64_t longRecords = 1'000'000; // bytes: others are read in a moment
+  int64_t size = 0;
+  for (const std::string &id : records) size += SizeOfRecord(RecordPlacesOf(session.Campaign.Folder, id));
+  if (size < longRecords) read();
+  else session.Ask.RunWithProgress(Loc("qsCheckingRecipients"), false, [&](TProgress &) { read(); });
+}
+
 TSameMessage::TSameMessage(const TSession &session)
     : folder_(session.Campaign.Folder), campaigns_(session.Folders.Campaigns), blacklists_(session.Folders.Blacklists),
-      id_(session.Campaign.Id), message_(DigestOfMessage(session)),
-      then_(OfList(Letters(), session.Campaign.Recipients, blacklists_)) {}
+      id_(session.Campaign.Id), message_(DigestOfMessage(session)) {
+  ReadRecords(session, RecordsWithMessage(campaigns_, {message_}),
+              [this, list = session.Campaign.Recipients] { then_ = OfList(Letters(), list, blacklists_); });
+}
 
 bool TSameMessage::BeginTurn() {
   turn_.emplace(campaigns_ + RecordsFolder, ".sending-" + message_, TLockFile::Kind::Alone);

@@ -2,12 +2,17 @@
 // one of them sends at a time, and leaves to the others whom they have reached since a person was asked about them.
 #pragma once
 #include "base/LockFile.h"
+#include <functional>
 #include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 class TSession;
+
+/// Reads these records, behind a window when that takes long: `read` may run on another thread.
+void ReadRecords(const TSession &session, const std::vector<std::string> &records, const std::function<void()> &read);
 
 class TSameMessage {
 public:
@@ -26,6 +31,6 @@ private:
   TLetters Letters() const;
 
   const std::string folder_, campaigns_, blacklists_, id_, message_; // the first is the open campaign's
-  const TLetters then_;
+  TLetters then_;
   std::optional<TLockFile> turn_;
 };

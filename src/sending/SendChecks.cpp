@@ -9,6 +9,7 @@
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
+#include "recipients/NotedAddresses.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
 #include "sending/AlikePeople.h"

@@ -14,9 +14,9 @@
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "sending/ReturnedMails.h"
+#include "sending/SameMessage.h"
 #include "session/CampaignFolders.h"
 #include "session/Session.h"
-#include "shared/Ask.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include <map>
@@ -57,6 +57,7 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
   const bool hasBegun = campaign.Reached.Count() > 0;
   std::unordered_set<std::string> people;
   const auto read = [&](const std::string &id) {
+    if (hasBegun && id == campaign.Id) return; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     record.Follow(message);
     record.Read();
@@ -64,12 +65,7 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
       if (!returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
     });
   };
-  constexpr int64_t longRecord = 1'000'000; // bytes: others are read in a moment
-  for (const std::string &id : records) {
-    if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
-    if (SizeOfRecord(RecordPlacesOf(campaign.Folder, id)) < longRecord) read(id);
-    else session.Ask.RunWithProgress(Loc("qsCheckingRecipients"), false, [&](TProgress &) { read(id); });
-  }
+  ReadRecords(session, records, [&] { std::ranges::for_each(records, read); });
   return people;
 }
 
