@@ -68,7 +68,7 @@ def act(folder, kind, begin, end, count):
 
 
 def hits(folder, kinds=("test", "eml")):
-    """What counts, with an opening for each click that had none in the two hours before it."""
+    """What counts, with an opening for each click that had none in the two hours before it or the ten minutes after."""
     done = defaultdict(list)
     for line in (folder / "done").read_text().splitlines():
         time, person, what, kind = line.split()
@@ -76,9 +76,9 @@ def hits(folder, kinds=("test", "eml")):
         if kind in kinds and person != TESTER:  # whoever got a mail counts, also when his row is gone
             done[person].append((time, what))
     for person, own in done.items():
-        opened = [time for time, what in own if what == "open"]  # also one that comes a moment after the click
+        opened = [time for time, what in own if what == "open"]
         for time, what in own:
-            if what != "open" and not any(time - 120 * MINUTE <= before <= time for before in opened):
+            if what != "open" and not any(time - 120 * MINUTE <= opening <= time + 10 * MINUTE for opening in opened):
                 opened.append(time)
                 yield person, time, "open"
             yield person, time, what
