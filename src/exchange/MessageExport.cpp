@@ -103,6 +103,7 @@ void TMessageExport::HtmlToTemplates() {
     TNewFolder folder(place);
     page.Save(folder.Path() + called + ".html", folder.Path() + Files);
     KeepTextsOf(session_.Campaign, folder.Path());
+    if (session_.Campaign.Preferences.IsMessageGiven) WriteFile(folder.Path() + std::string(GivenTemplate), "");
     folder.TakePlace();
     DeleteFile(ThumbnailOf(called, templates, "")); // it shows the former one
   });

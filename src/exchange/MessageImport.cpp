@@ -24,6 +24,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/TextImport.h"
+#include "templates/files/TemplateFiles.h"
 #include <QScopedValueRollback>
 #include <chrono>
 
@@ -126,7 +127,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     NoteTakenPage(page.SourceUrl()); // a campaign says of itself where its page was, and perhaps isn't this person's
     page.SetSource(TIncludedPictures(session_.Campaign.Folder).TakeData(page.GetSource()));
     Take(page, *results);
-    if (templateFolder.empty()) // anybody may have made it
+    if (kept.empty() || FileExists(kept + std::string(GivenTemplate))) // anybody may have made it
       session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
     KnowUnsubscribeLinks();
     if (act == "qsReplace")

@@ -2,6 +2,7 @@
 #include "ui/Look.h"
 #include <QButtonGroup>
 #include <QComboBox>
+#include <QFontMetrics>
 #include <QRadioButton>
 #include <QVBoxLayout>
 
@@ -31,18 +32,26 @@ QComboBox *TChoiceForm::MakeList(const std::vector<std::string> &items) {
   return items_;
 }
 
+/// Also the name of a table, which is as others have written it.
+static QString Shown(const QString &choice, const QFontMetrics &font) {
+  constexpr int widest = 640;
+  return font.elidedText(choice.simplified(), Qt::ElideMiddle, widest).replace('&', "&&");
+}
+
 void TChoiceForm::AddButtons(QVBoxLayout &column, const TChoiceQuestion &question,
                              const std::vector<std::string> &items) {
   for (const auto &choice : question.choices) {
     const int index = int(choices_->buttons().size());
-    const auto radio = new QRadioButton(QString::fromStdString(choice));
+    const QString text = QString::fromStdString(choice);
+    const auto radio = new QRadioButton(Shown(text, fontMetrics()));
+    radio->setAccessibleName(text);
     radio->setObjectName("Choice" + QString::number(index));
     radio->setChecked(index == question.chosen);
     choices_->addButton(radio, index);
     column.addWidget(radio);
     if (index > 0 || items.empty()) continue;
     column.addWidget(MakeList(items));
-    items_->setAccessibleName(radio->text());
+    items_->setAccessibleName(text);
     items_->setEnabled(radio->isChecked());
     connect(radio, &QRadioButton::toggled, items_, &QWidget::setEnabled);
   }

@@ -1,11 +1,14 @@
 #include "exchange/MessageImport.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "exchange/ExchangeFixture.h"
+#include "exchange/MessageExport.h"
 #include "message/LinkPlaces.h"
 #include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"
 #include "online/InternetContext.h"
 #include "peers/RawServer.h"
+#include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include <gmock/gmock.h>
@@ -251,6 +254,22 @@ TEST_F(MessageImport, ATemplateKnowsWhichLinkUnsubscribes) {
   ASSERT_TRUE(link);
   EXPECT_EQ(link->Url, page);
   EXPECT_TRUE(session.Campaign.Preferences.Tracking.IsLinkGiven) << "it may be somebody else's";
+}
+
+TEST_F(MessageImport, AMessageOfOthersIsTheirsInATemplateToo) {
+  const std::string page = GetMyTemplatesFolder() + "Letter/Letter.html";
+  TMessageExport exporter(session);
+  for (const bool isGiven : {true, false}) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.IsMessageGiven = isGiven; });
+    Content().SetSource("<p>Letter");
+    session.Person.AnswerText("Letter");
+    if (!isGiven) session.Person.Answer(Modal::No);
+    exporter.HtmlToTemplates();
+    session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsMessageGiven = false; });
+    session.Person.Answer(Modal::No);
+    ASSERT_TRUE(import.HtmlFromTemplate(page, FolderOf(page)));
+    EXPECT_EQ(session.Campaign.Preferences.IsMessageGiven, isGiven);
+  }
 }
 
 TEST_F(MessageImport, ATextFileInAnUnknownCharsetIsAskedFor) {

@@ -25,6 +25,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QSpinBox>
 #include <QTest>
 #include <QTreeView>
@@ -125,6 +126,17 @@ TEST_F(TDialogsTest, ManyChoicesFitOnTheScreen) {
     QTest::keyClick(&window, Qt::Key_Return);
   });
   EXPECT_EQ(form.Run(), 18);
+}
+
+TEST_F(TDialogsTest, ChoicesAreShownAsOthersHaveNamedThem) {
+  TPerson person;
+  TChoiceForm form({.text = "Which?", .choices = {"R&D", std::string(5000, 'w')}});
+  person.Then([](QWidget &window) {
+    EXPECT_EQ(qobject_cast<QRadioButton *>(Find(window, "Choice0"))->text(), "R&&D") << "& alone would underline the D";
+    EXPECT_LT(window.width(), 900);
+    window.close();
+  });
+  form.Run();
 }
 
 TEST_F(TDialogsTest, NumbersKeepToTheirRange) {

@@ -4,13 +4,15 @@
 //     Icon.png                                  its picture
 //     <template>/<language>_<template>.html     the page (or .htm), beside what it shows; without the language: for all
 //     <template>/ForSome/, Rules.dat            in "My Templates": its texts for some and who reads them, as in a campaign
+//     <template>/Given                          in "My Templates": others wrote the page
 //     [ Thumbnails ]/<language>_<template>.png  how that page looks; in "My Templates" without the language
 #pragma once
 #include <string>
 #include <string_view>
 #include <vector>
 
-constexpr std::string_view ThumbnailFolder = "[ Thumbnails ]", MyTemplatesFolder = "My Templates";
+constexpr std::string_view ThumbnailFolder = "[ Thumbnails ]", MyTemplatesFolder = "My Templates",
+                           GivenTemplate = "Given";
 
 struct TTemplateOnDisk {
   std::string Name;
