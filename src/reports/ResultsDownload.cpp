@@ -31,6 +31,7 @@ public:
 
   void Run() {
     if (FileExists(request_.CampaignFolder + ResultsFile::Delivered)) return Merge();
+    TakeMessageOfNow();
     AskRights();
     if (!DirectoryExists(request_.CampaignFolder)) throw TEnd{DownloadCode::NoCampaignFolder};
     job_.StepNumber = 1003;
@@ -40,14 +41,25 @@ public:
     if (request_.CampaignId.empty()) throw TEnd{DownloadCode::NothingNew};
     if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
     Download(PrepareHits());
-    Merge();
-    DeleteDelivered();
+    Merge(request_.CampaignId);
+    if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
     job_.StepNumber = 1007;
     if (result_.Counters.Hits > 0) PostStatistics();
     job_.StepNumber = 1008;
   }
 
 private:
+  /// A colleague may have sent another one since the person was asked.
+  void TakeMessageOfNow() {
+    const std::string file = FindWhateverCase(request_.CampaignFolder + CampaignFile::Preferences);
+    if (!FileExists(file)) return;
+    const TIni settings = TIni::FromFile(file);
+    const std::string id = settings.ReadString("Tracking", "IDCMP");
+    if (id == request_.CampaignId) return;
+    request_.CampaignId = id;
+    request_.Former = ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs"));
+  }
+
   /// The answer's body, which goes into the file if there is one.
   std::string Ask(const TUrlParts &address, const std::string &path, DownloadCode failure, const std::string &file = "",
                   const std::string &headers = "") {
@@ -145,11 +157,11 @@ private:
     Ask(server, server.Path + name, DownloadCode::NotDownloaded, request_.CampaignFolder + ResultsFile::Delivered);
   }
 
-  void Merge() {
+  void Merge(const std::string &message = "") {
     job_.StepNumber = 1005;
     job_.Say(Loc("qsCheckTrackingMerge"));
     const int before = result_.Counters.Unsubscribed;
-    result_.Counters = MergeNewResults(request_.CampaignFolder, request_.Places, &job_);
+    result_.Counters = MergeNewResults(request_.CampaignFolder, request_.Places, &job_, message);
     result_.Counters.Unsubscribed += before;
     result_.IsMerged = true;
     job_.StepNumber = 1006;
@@ -178,7 +190,7 @@ private:
   }
 
   TJob &job_;
-  const TDownloadTrackingJob &request_;
+  TDownloadTrackingJob request_;
   TDownloadTrackingResult &result_;
   TAccountAnswer account_;
 };

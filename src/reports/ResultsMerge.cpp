@@ -292,11 +292,15 @@ int BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places)
 
 /// None when somebody else has written there meanwhile, a save or the results that another computer fetched, too.
 std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePlaces &places, TSource source,
-                                       TProgress *progress) {
+                                       TProgress *progress, const std::string &of) {
   const bool anew = source == TSource::Archive;
   const TSeenFiles seen = TSeenFiles::In(folder);
   if (!anew && !FileExists(folder + ResultsFile::Delivered)) return TMergeCounters(); // the other one had the same
   const std::string message = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  if (!of.empty() && of != message && FileExists(folder + CampaignFile::Preferences)) {
+    DeleteFile(folder + ResultsFile::Delivered); // the service keeps them
+    return TMergeCounters();
+  }
   int64_t last = LastKnownHit(folder, message).value_or(0);
   const std::string delivered =
       anew ? ReadArchive(folder) : TakeNewHits(ReadFile(folder + ResultsFile::Delivered), last);
@@ -362,12 +366,13 @@ std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePl
   return merge.Counters;
 }
 
-TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSource source, TProgress *progress) {
+TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSource source, TProgress *progress,
+                     const std::string &of = "") {
   constexpr int tries = 3;
   for (int i = 0; i < tries; ++i)
-    if (const auto counters = TryMerge(folder, places, source, progress)) return *counters;
+    if (const auto counters = TryMerge(folder, places, source, progress, of)) return *counters;
   const TFolderLock lock(folder); // long for who saves there
-  return TryMerge(folder, places, source, progress).value_or(TMergeCounters());
+  return TryMerge(folder, places, source, progress, of).value_or(TMergeCounters());
 }
 
 } // namespace
@@ -388,11 +393,12 @@ void ForgetPendingResults(const std::string &campaignFolder) {
     if (FileExists(campaignFolder + pending)) DeleteFile(campaignFolder + pending);
 }
 
-TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress) {
+TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress,
+                               const std::string &message) {
   TFileSet::Recover(campaignFolder);
   BlacklistUnsubscribed(campaignFolder, places);
   if (!FileExists(campaignFolder + ResultsFile::Delivered)) return {};
-  return Merge(campaignFolder, places, TSource::Delivered, progress);
+  return Merge(campaignFolder, places, TSource::Delivered, progress, message);
 }
 
 void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &places) {

@@ -55,9 +55,9 @@ bool IsMergeDue(const std::string &campaignFolder);
 void ForgetPendingResults(const std::string &campaignFolder);
 
 /// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written, and EAbort when it was stopped: then
-/// all of it is still to do.
+/// all of it is still to do. `message`: whose hits they are, where that is known; they go when the campaign has another by now.
 TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places,
-                               TProgress *progress = nullptr);
+                               TProgress *progress = nullptr, const std::string &message = "");
 
 /// The results are about to be deleted, but who has unsubscribed gets nothing more: what waits for the blacklists goes there.
 /// Throws ETovarelle; then the results must stay.

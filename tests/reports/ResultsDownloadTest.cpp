@@ -85,6 +85,27 @@ TEST_F(ResultsDownload, BringsTheHitsOfTheServiceOnce) {
   EXPECT_EQ(ReadFile(first + CampaignFile::TrackingResults), ReadFile(older + CampaignFile::TrackingResults));
 }
 
+/// And his question has waited long enough for a colleague to send the next message, before he answers or while the hits come.
+TEST_F(ResultsDownload, HitsAreThoseOfTheMessageThatTheCampaignHasNow) {
+  const TServicePeer service;
+  request.Secret = service.Secret();
+  LetServiceBe(service.ProgramsUrl());
+  request.CampaignId = CreateCampaign(service);
+  const std::string next = CreateCampaign(service);
+  for (const std::string &id : {next, request.CampaignId}) { // the former one has the later hit
+    TRequestHttpParams visit;
+    visit.SetAddress(ParseURL(service.RecipientsUrl()));
+    visit.Path = HitPath(id, -1, id == next ? 1 : 2);
+    RequestHttp(visit);
+  }
+  const std::string settings = request.CampaignFolder + CampaignFile::Preferences;
+  WriteFile(settings, "[Tracking]\r\nIDCMP=" + next + "\r\n");
+  WriteFile(request.CampaignFolder + ResultsFile::Delivered, "202412240830\t" + RecipientKey(2) + "\t-1\t#2\r\n");
+  EXPECT_EQ(MergeNewResults(request.CampaignFolder, request.Places, nullptr, request.CampaignId), TMergeCounters());
+  EXPECT_EQ(Run().Counters.Opens, 1);
+  EXPECT_THAT(ReadFile(request.CampaignFolder + CampaignFile::TrackingResults), HasSubstr(RecipientKey(1)));
+}
+
 TEST_F(ResultsDownload, TellsWhichRequestFailed) {
   const std::string refused = "HTTP/1.1 500 No\r\nContent-Length: 0\r\n\r\n";
   const std::string none = TRawServer::Ok("GetResults : OK.\r\nHits = 0\r\nZmlsZQ");
