@@ -90,7 +90,13 @@ void FitFileList(QFileDialog &dialog) {
   const auto list = dialog.findChild<QTreeView *>("treeView");
   if (!list) return;
   // It would put its own folder in the place of a whole path that somebody has typed.
-  if (const auto name = dialog.findChild<QLineEdit *>("fileNameEdit")) name->setCompleter(nullptr);
+  if (const auto name = dialog.findChild<QLineEdit *>("fileNameEdit")) {
+    name->setCompleter(nullptr);
+    // It also marks the folders on the way there, and would go to them.
+    QObject::connect(name, &QLineEdit::textEdited, list, [list](const QString &text) {
+      if (text.contains('/')) list->selectionModel()->clearSelection();
+    });
+  }
   // A slip of the mouse would move a folder into its neighbour, and two keys delete all campaigns for good.
   for (const char *name : {"qt_delete_action", "qt_rename_action"})
     if (const auto action = dialog.findChild<QAction *>(name)) action->setVisible(false);

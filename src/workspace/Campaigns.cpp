@@ -1080,7 +1080,17 @@ bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()>
     ids.CampaignId = planned.CampaignId;
     folder = CampaignWithIds(ids, w_.Folders.Campaigns, folder);
   }
-  if (planned.HasBegun) return folder == w_.Campaign.Folder && AskAboutRest(w_, planned, onBegin);
+  if (planned.HasBegun) {
+    if (folder.empty()) return false;
+    if (folder != w_.Campaign.Folder) { // only an open one knows who waits
+      const TActQuestion question{.text = LocFormat("qsSendStoppedElsewhere", LastFolder(folder)),
+                                  .caption = Loc("qsDialogCaptionAttention"),
+                                  .acts = {"qsOpen"},
+                                  .leave = "qsLater"};
+      if (!AskAct(w_.Ask, question) || !LoadCampaign(folder)) return false;
+    }
+    return AskAboutRest(w_, planned, onBegin);
+  }
   if (folder.empty()) {
     AskAboutLostPlan(planned);
     return false;

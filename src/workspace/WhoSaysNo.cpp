@@ -144,6 +144,11 @@ std::string HearForArchives(TWorkspace &workspace, std::span<const std::string> 
 }
 
 void HearWhoSaysNo(TWorkspace &workspace) {
+  if (workspace.Flags.GetAppFlag(
+          AppFlag::TestSend)) { // who tries the link of the last test; a silent service stops none
+    if (!workspace.Tracking.IsSilent()) Hear(workspace);
+    return;
+  }
   const int silent = HttpResult::NotExchanged;
   const THeard heard =
       workspace.Tracking.IsSilent() ? THeard{.NoAnswer = ServiceFailure(silent), .Status = silent} : Hear(workspace);

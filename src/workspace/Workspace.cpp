@@ -83,10 +83,8 @@ struct TWorkspace::TRooms {
 
     TRowlistsAnswer CreateRowlists(bool forSend) override {
       if (forSend) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
-      if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) {
-        HearWhoSaysNo(w_);
-        AskAboutOtherSender(w_);
-      }
+      if (forSend) HearWhoSaysNo(w_);
+      if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) AskAboutOtherSender(w_);
       const bool isLeaving = forSend || w_.Sending.Stage() == SendStage::Waiting; // else somebody only counts people
       if (isLeaving) {
         TSenders(w_).GiveNewBlacklists(w_.Campaign);

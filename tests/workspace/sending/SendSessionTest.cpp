@@ -1681,6 +1681,23 @@ TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   EXPECT_THAT(server.Mails(), SizeIs(2));
 }
 
+TEST_F(SendSession, ASendThatHasStoppedIsAskedAboutWhateverIsOpen) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  RememberPlannedSend(workspace->Settings, {Folder(), TDateTime::Now(), "1", true});
+  workspace.reset();
+  Start();
+  ask.Answer(Modal::Cancel); // later
+  workspace->Campaigns.RecallPlannedSends();
+  EXPECT_FALSE(workspace->Campaign.IsOpen());
+  EXPECT_THAT(PlannedSends(workspace->Settings), SizeIs(1));
+  ask.Answer(Modal::Yes); // opens it
+  ask.Answer(Modal::No);
+  workspace->Campaigns.RecallPlannedSends();
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("2 recipients are still waiting"));
+  EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty());
+}
+
 TEST_F(SendSession, EachPlannedSendIsAskedAbout) {
   MakeList(2);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
