@@ -685,6 +685,33 @@ TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
   EXPECT_THAT(mergeFrom("b2", "a3"), testing::HasSubstr("a2<br>b2<br>a3<td>c2")) << "none is cut in two";
 }
 
+/// On phones the column without cells would take its share of the width.
+TEST_F(TEditorTest, NoColumnStaysWithoutACell) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string source = "<table><tr><td>picture</td></tr><tr><td>links</td></tr></table>";
+  const auto split = [&] {
+    Show(source);
+    GoTo("links");
+    editor.TableSplitCell();
+    EXPECT_THAT(Edited(), testing::HasSubstr("<td colspan=\"2\">picture</td>"));
+  };
+  split();
+  Eval("getSelection().selectAllChildren(document.querySelectorAll('tr')[1])");
+  editor.TableMergeCells();
+  EXPECT_EQ(Edited(), source);
+  split();
+  Eval("getSelection().setPosition(document.querySelectorAll('td')[2], 0)");
+  editor.TableDeleteCell();
+  EXPECT_EQ(Edited(), source);
+  split();
+  editor.TableDeleteRow();
+  EXPECT_EQ(Edited(), "<table><tr><td>picture</td></tr></table>");
+  Show(source);
+  Eval("getSelection().selectAllChildren(document.querySelector('tbody'))");
+  editor.TableMergeCells();
+  EXPECT_EQ(Edited(), "<table><tr><td>picture<br>links</td></tr></table>");
+}
+
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.
 TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
   int pages = 0;
@@ -844,7 +871,7 @@ TEST_F(TEditorTest, EachCommandIsOneStep) {
       {[&] { GoTo("cell"), editor.TableInsertColumn(); }, "<TD>cell</td><td>&nbsp;</td><TD>other"},
       {[&] { GoTo("cell"), editor.TableDeleteRow(); }, "width=10>\n"},
       {[&] { Eval("getSelection().selectAllChildren(document.querySelector('tr'))"), editor.TableMergeCells(); },
-       "<TD colspan=\"2\">cell<br>other"},
+       "<TD>cell<br>other"},
       {[&] {
          Eval("editor.commands.SetAttributes({[editor.describe(document.images[0]).id]: {width: '20', alt: 'x'}})");
        },

@@ -132,6 +132,16 @@
     if (!rowsOf(table).some(row => row.cells.length)) table.remove();
   }
 
+  // Those in which no cell begins any more: phones would share the width among all columns.
+  function deleteUnused(table) {
+    const begins = (cell, before) => cell && cell !== before, rows = grid(table);
+    for (let r = rows.length - 1; r > 0; --r)
+      if (rows[r].length && !rows[r].some((cell, c) => begins(cell, rows[r - 1][c]))) deleteRow(table, r);
+    const left = grid(table);
+    for (let c = Math.max(0, ...left.map(row => row.length)) - 1; c > 0; --c)
+      if (!left.some(row => begins(row[c], row[c - 1]))) deleteColumn(table, c);
+  }
+
   // The smallest rectangle around the cells that cuts none in two.
   function areaAround(cells, chosen) {
     const places = cells.flatMap((row, r) => row.map((cell, c) => chosen.has(cell) ? {r, c} : null)).filter(Boolean);
@@ -161,6 +171,7 @@
     }
     span(into, 'colspan', columns);
     span(into, 'rowspan', rows);
+    deleteUnused(into.closest('table'));
   }
 
   function split() {
@@ -209,9 +220,9 @@
     TableInsertRow: onTable((table, at) => insertRow(table, at.r)),
     TableInsertColumn: onTable((table, at) => insertColumn(table, at.c)),
     TableInsertCell: onTable((table, at, cell) => cell.after(emptyCell(cell))),
-    TableDeleteRow: onTable((table, at) => deleteRow(table, at.r)),
+    TableDeleteRow: onTable((table, at) => (deleteRow(table, at.r), deleteUnused(table))),
     TableDeleteColumn: onTable((table, at) => deleteColumn(table, at.c)),
-    TableDeleteCell: onTable((table, at, cell) => cell.remove()),
+    TableDeleteCell: onTable((table, at, cell) => (cell.remove(), deleteUnused(table))),
     TableMergeCells: () => selectedCells().length > 1 && editor.step(merge),
     TableSplitCell: () => editor.cell() && editor.step(split),
     AlterTable: (rows, columns, changes) => around('table') && editor.step(() => {
