@@ -39,8 +39,9 @@ constexpr int MemoryPause = 2000;                // between two looks at how muc
 constexpr int MovePause = 15;                    // a key moves the caret several times
 constexpr int HearingPause = 30;                 // between two questions to a page that doesn't hear keys yet
 
-/// The colour that the copied words stood on. It may be pasted into another page, so it belongs to the clipboard.
-constexpr const char *CopiedSection = "CopiedSection";
+/// The colour that the copied words stood on, and their page's rules for small screens. They may be pasted into another page,
+/// so it belongs to the clipboard.
+constexpr const char *CopiedLooks = "CopiedLooks";
 
 QString AsScript(const QJsonArray &values) {
   return QString::fromUtf8(QJsonDocument(values).toJson(QJsonDocument::Compact));
@@ -333,7 +334,7 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     if (click_ && isClickSent_) NextTurn();
   } else if (kind == "copied") {
     copiedLinks_.clear();
-    QApplication::clipboard()->setProperty(CopiedSection, value["section"].toString());
+    QApplication::clipboard()->setProperty(CopiedLooks, value["looks"].toObject());
     const QJsonObject links = value["links"].toObject();
     for (auto link = links.begin(); link != links.end(); ++link)
       if (const QString written = link.value().toString(); link.key() != written)
@@ -602,7 +603,7 @@ void Editor::Find(const std::string &text, bool fromStart, bool backward, std::f
 
 void Editor::InsertFragment(const std::string &html, const std::string &styles, bool isOwn) {
   Run("InsertFragment", {QString::fromStdString(html), QString::fromStdString(styles), isOwn,
-                         QApplication::clipboard()->property(CopiedSection).toString()});
+                         QApplication::clipboard()->property(CopiedLooks).toJsonObject()});
 }
 
 void Editor::SetAttributes(const TAttributeChanges &changes) { Run("SetAttributes", {JsonOf(changes)}); }

@@ -39,6 +39,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
       text_(new TTextView(workspace)), missing_(new TMissingObjects(workspace, workspace.Internet)) {
   missing_->setParent(this);
   design_->Editor().AddScript(":/surface/firstletter.js");
+  design_->Editor().AddScript(":/surface/smallscreens.js");
   MakeMenus();
   MakeTabs();
   ConnectCommands();

@@ -14,6 +14,7 @@
 #include <QDialog>
 #include <QDragEnterEvent>
 #include <QImage>
+#include <QJsonObject>
 #include <QMimeData>
 #include <QTcpServer>
 #include <random>
@@ -710,6 +711,46 @@ TEST_F(TEditorTest, NoColumnStaysWithoutACell) {
   Eval("getSelection().selectAllChildren(document.querySelector('tbody'))");
   editor.TableMergeCells();
   EXPECT_EQ(Edited(), "<table><tr><td>picture<br>links</td></tr></table>");
+}
+
+/// The template's own style sheet stays behind.
+TEST_F(TEditorTest, CopiedColumnsStackOnPhonesInAnotherMessageToo) {
+  editor.AddScript(":/surface/smallscreens.js");
+  editor.SourceOptions.IndentSource = false;
+  const std::string
+      columns = "<table><tr><td class=\"column\">tea</td><td class=\"column\">oil</td></tr></table>",
+      rules = "@media (max-width: 620px) { .column, .page { display: block !important } .gap { color: red } }";
+  Show("<!DOCTYPE html><html><head><style>" + rules + "</style></head><body>" + columns + "</body></html>");
+  Eval("getSelection().selectAllChildren(document.body)");
+  editor.CopyToClipboard();
+  const QClipboard &clipboard = *QApplication::clipboard();
+  ASSERT_TRUE(WaitUntil([&] {
+    return clipboard.text().contains("oil") && clipboard.property("CopiedLooks").toJsonObject().contains("rules");
+  }));
+  const auto paste = [&] {
+    GoTo("end", Before);
+    PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), true);
+    return Edited();
+  };
+  const auto count = [](const std::string &html, const std::string &part) {
+    return ParseTokens(Replace(html, part, "\x01"), "\x01", 0).size() - 1;
+  };
+  Show("<p>end</p>");
+  EXPECT_THAT(paste(), testing::ContainsRegex("@media[^{]*620px[^{]*\\{\\s*\\.column \\{ display: block !important"));
+  EXPECT_THAT(Edited(), Not(testing::AnyOf(testing::HasSubstr(".page"), testing::HasSubstr(".gap"))));
+  EXPECT_EQ(count(paste(), "@media"), 1u) << "once for all";
+  editor.Undo();
+  editor.Undo();
+  EXPECT_EQ(Edited(), "<p>end</p>");
+
+  Show("<html><head><title>Autumn</title></head><body><p class=column>mine</p><p>end</p></body></html>");
+  for (int i = 0; i < 2; ++i) {
+    const std::string html = paste();
+    EXPECT_THAT(html, testing::HasSubstr("<p class=column>mine</p>"));
+    EXPECT_THAT(html, testing::HasSubstr(".column-2 {"));
+    EXPECT_THAT(html, testing::HasSubstr("class=\"column-2\""));
+    EXPECT_EQ(count(html, "@media"), 1u);
+  }
 }
 
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.

@@ -732,7 +732,7 @@
     InsertHTML: html => into(html),
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
     // HTML from outside: the rules of its page go into its tags, since that page stays behind.
-    InsertFragment: (html, styles, isOwn, copiedSection) => {
+    InsertFragment: (html, styles, isOwn, copied) => {
       const fragment = document.createElement('template'), sheet = new CSSStyleSheet();
       fragment.innerHTML = html;
       if (styles) sheet.replaceSync(styles);
@@ -744,7 +744,7 @@
       }
       for (const row of fragment.content.querySelectorAll('tr.field-4a7')) row.replaceWith(editor.rowOfField(row.textContent));
       for (const e of fragment.content.querySelectorAll('[style]')) {
-        if (isOwn) withoutSection(e, copiedSection), asWide(e);
+        if (isOwn) withoutSection(e, copied?.section), asWide(e);
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]:not(.field-4a7)')) e.removeAttribute('class');
@@ -758,6 +758,7 @@
       const before = new Set(document.querySelectorAll('td,' + inline)), paper = getComputedStyle(document.body).backgroundColor;
       const hasPaper = [...fragment.content.querySelectorAll('[style]')].some(e => e.style.backgroundColor === paper);
       editor.step(() => {
+        if (isOwn) editor.bringRules?.(fragment.content, copied?.rules || []);
         keepReadable(() => into(fragment.innerHTML, true, isOwn)); // which brings its own looks
         // The engine gives the first and the last line the colour of the page, which lies behind a letter of another one.
         if (!hasPaper) for (const e of document.querySelectorAll(inline)) before.has(e) || !e.style.length || withoutSection(e, paper);
@@ -960,7 +961,7 @@
   document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
   // The engine copies addresses as it reads them: "{Site}" is none for it, and others look different afterwards.
   const written = () => Object.fromEntries([...document.links].map(link => [link.href, link.getAttribute('href')]));
-  for (const kind of ['copy', 'cut']) document.addEventListener(kind, () => tell('copied', {links: written(), section}), true);
+  for (const kind of ['copy', 'cut']) document.addEventListener(kind, () => tell('copied', {links: written(), looks: {section, rules: editor.smallScreenRules?.()}}), true);
   let dragged = {};
   document.addEventListener('dragstart', () => { dragged = written(); }, true);
   document.addEventListener('input', event => {
