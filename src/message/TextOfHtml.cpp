@@ -3,6 +3,8 @@
 #include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlTokens.h"
+#include "message/UnseenByStyles.h"
+#include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -32,12 +34,6 @@ std::string_view ValueOf(std::string_view attribute, std::string_view tag) {
   for (const THtmlAttribute &a : HtmlAttributes(tag))
     if (a.Name == attribute) return tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom);
   return "";
-}
-
-/// The lines that mail programs show beside the subject, and what is only for small screens.
-bool IsUnseen(std::string_view tag) {
-  return PosFromNoCase("display", tag) != std::string_view::npos &&
-         PosFromNoCase("display:none", Replace(ValueOf("style", tag), " ", "")) != std::string_view::npos;
 }
 
 /// A stranger's page may name any.
@@ -115,13 +111,13 @@ std::string WithoutFiller(std::string text) {
 }
 
 /// Which version of the program made a text.
-enum class MadeBy { Present, Former, First };
+enum class MadeBy { Present, Recent, Former, First };
 
 class TTextWriter {
 public:
   TTextWriter(std::string_view html, bool correctSeparator, MadeBy version = MadeBy::Present)
       : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
-        isPresent_(version == MadeBy::Present) {}
+        isRecent_(version <= MadeBy::Recent), isPresent_(version == MadeBy::Present) {}
 
   std::string Write() {
     for (const THtmlToken &token : HtmlTokens(html_)) {
@@ -130,6 +126,7 @@ public:
       else if (token.Kind == HtmlTokenKind::Text) AddText(text);
       else if (token.Kind == HtmlTokenKind::OpeningTag) Open(token.Name, text);
       else if (token.Kind == HtmlTokenKind::ClosingTag) Close(token.Name);
+      else if (token.Kind == HtmlTokenKind::RawText && isStyle_) styles_.Read(text);
     }
     while (!open_.empty()) CloseLast();
     return std::move(out_);
@@ -141,7 +138,7 @@ private:
     size_t from; // where its text begins
     unsigned endable;
     bool isBarrier;
-    std::string_view picture = {}; // what a link without a text shows
+    std::string picture = {}; // what a link without a text shows
     bool isHidden = false;
     int cells = 0;       // of a row, so far
     size_t lastCell = 0; // where the text of the last one begins
@@ -151,6 +148,7 @@ private:
   void AddText(std::string_view source) {
     if (hidden_) return;
     const std::string text = WithoutFiller(DecodeEntities(source));
+    if (out_.size() == endOfPicture_ && !text.empty() && IsInk(text[0])) out_ += ' ';
     for (size_t i = 0; i < text.size(); ++i) {
       const char c = text[i];
       const bool isBlank = c == ' ' || c == '\t' || c == '\r' || c == '\n';
@@ -238,16 +236,22 @@ private:
     return open_.size() - std::min(open_.size(), deepest);
   }
 
+  /// The lines that mail programs show beside the subject, and what is only for small screens.
+  bool IsUnseen(std::string_view name, std::string_view tag) const {
+    return isPresent_ ? styles_.Hide(name, tag) : isRecent_ && TUnseenByStyles().Hide(name, tag);
+  }
+
   void Open(const std::string &name, std::string_view tag) {
+    isStyle_ = name == "style" && IsOneOf(LowerText(ValueOf("media", tag)), {"", "all"});
     size_t ended = open_.size(); // the outermost that ends here
     if (const unsigned ends = EndedBy(name))
       for (size_t i = open_.size(); i-- > Reached() && !open_[i].isBarrier;)
         if (open_[i].endable & ends) ended = i;
     while (open_.size() > ended) CloseLast();
     if (HasNoEnd(name)) {
-      if (!hidden_ && name == "br") NewLines(1, isPresent_ && !pre_);
-      if (!hidden_ && name == "hr" && isPresent_) AddRule();
-      if (name == "img") DescribeLink(tag);
+      if (!hidden_ && name == "br") NewLines(1, isRecent_ && !pre_);
+      if (!hidden_ && name == "hr" && isRecent_) AddRule();
+      if (name == "img") Describe(tag);
       return;
     }
     // One that was typed below another.
@@ -260,12 +264,12 @@ private:
     const bool isBlock = Ending(name) == 2 || name == "table" || IsList(name);
     if (isBlock && !hidden_ && out_.size() > (open_.empty() ? 0 : open_.back().from) && !out_.ends_with('\n'))
       NewLines(1);
-    if (isBlock && isPresent_ && endOfList_ && out_.size() == endOfList_) NewLines(2);
+    if (isBlock && isRecent_ && endOfList_ && out_.size() == endOfList_) NewLines(2);
     if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
     if (name == "tr") BeginRow();
     if (name == "li" && !hidden_ && !isFirst_) BeginPoint(tag);
     if (IsList(name)) lists_.push_back(name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt);
-    const bool isHidden = IsHidden(name) || (isPresent_ && IsUnseen(tag));
+    const bool isHidden = IsHidden(name) || IsUnseen(name, tag);
     hidden_ += isHidden;
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
@@ -279,13 +283,28 @@ private:
     NewLines(2);
   }
 
-  void DescribeLink(std::string_view picture) {
-    const auto link = std::find_if(open_.rbegin(), open_.rend() - static_cast<std::ptrdiff_t>(Reached()),
-                                   [](const TOpen &open) { return open.name == "a"; });
-    if (link == open_.rend() - static_cast<std::ptrdiff_t>(Reached()) || !link->picture.empty()) return;
-    for (const THtmlAttribute &a : HtmlAttributes(picture))
-      if (a.Name == "alt") link->picture = picture.substr(a.ValueFrom, a.ValueTo - a.ValueFrom);
+  /// In a link that has words these say enough. Others would miss an offer that stands only in a picture.
+  void Describe(std::string_view picture) {
+    const std::string_view words = TrimView(ValueOf("alt", picture));
+    const auto end = open_.rend() - static_cast<std::ptrdiff_t>(Reached());
+    const auto link = std::find_if(open_.rbegin(), end, [](const TOpen &open) { return open.name == "a"; });
+    if (!isPresent_) {
+      if (link != end && link->picture.empty()) link->picture = ValueOf("alt", picture);
+      return;
+    }
+    constexpr int64_t spacer = 2; // pixels
+    if (hidden_ || words.empty() || IsUnseen("img", picture) || NumberOf("width", picture, spacer + 1) <= spacer ||
+        NumberOf("height", picture, spacer + 1) <= spacer)
+      return;
+    if (link != end && IsShown(link->address)) {
+      link->picture.append(link->picture.empty() ? "" : " ").append(words);
+      return;
+    }
+    if (!out_.empty() && IsInk(out_.back())) out_ += ' ';
+    AddText(words);
+    endOfPicture_ = out_.size();
   }
+  static bool IsShown(std::string_view address) { return !address.empty() && !address.starts_with('#'); }
 
   std::string AddressOf(const std::string &name, std::string_view tag) const {
     const std::string_view attribute = name == "a" ? "href" : name == "form" ? "action" : "";
@@ -313,7 +332,7 @@ private:
   void CloseLast() {
     const TOpen last = std::move(open_.back());
     open_.pop_back();
-    if (!hidden_ && !last.address.empty() && !last.address.starts_with('#')) {
+    if (!hidden_ && IsShown(last.address)) {
       // From the end, where the address of a link within this one stands: a thousand of them may enclose the same blanks.
       const auto own = out_.rend() - static_cast<std::ptrdiff_t>(std::min(last.from, out_.size()));
       if (std::none_of(out_.rbegin(), own, IsInk)) AddText(last.picture);
@@ -325,7 +344,7 @@ private:
     hidden_ -= last.isHidden;
     pre_ -= last.name == "pre";
     const int ending = hidden_ ? 0 : Ending(last.name);
-    const bool isLine = isPresent_ && last.name == "div" && out_.size() > last.from && !out_.ends_with('\n');
+    const bool isLine = isRecent_ && last.name == "div" && out_.size() > last.from && !out_.ends_with('\n');
     if (ending > 0) NewLines(ending);
     if (isLine) typed_ = {open_.size(), out_.size()};
     else if (ending < 0 && !out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
@@ -340,7 +359,9 @@ private:
   }
 
   const std::string_view html_;
-  const bool correct_, isFirst_, isPresent_;
+  const bool correct_, isFirst_, isRecent_, isPresent_;
+  bool isStyle_ = false;
+  TUnseenByStyles styles_;
   std::string out_;
   std::vector<TOpen> open_;
   int hidden_ = 0, pre_ = 0;
@@ -348,7 +369,7 @@ private:
   size_t endOfLine_ = 0;            // of the last row, if that is one line
   size_t endOfTable_ = std::string::npos; // or of a list
   size_t mark_ = 0, endOfMark_ = std::string::npos;
-  size_t endOfList_ = 0;
+  size_t endOfList_ = 0, endOfPicture_ = std::string::npos;
   std::vector<std::optional<int64_t>> lists_; // around, with the number of the next point
 };
 
@@ -369,9 +390,9 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
 
-std::array<std::string, 3> TextsOfHtml(std::string_view html) {
+std::array<std::string, 4> TextsOfHtml(std::string_view html) {
   return {EditorHtml2Text(html, true), TTextWriter(html, true, MadeBy::First).Write(),
-          TTextWriter(html, true, MadeBy::Former).Write()};
+          TTextWriter(html, true, MadeBy::Former).Write(), TTextWriter(html, true, MadeBy::Recent).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }

@@ -7,8 +7,9 @@
 /// Line ends are CR LF. With `correctSeparator` addresses are given with "&" for "&amp;".
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
 /// That text, and those that earlier versions made: without marks of lists, and with more columns in one line; then without lines
-/// between parts, with all empty lines, and with what nobody sees. Campaigns keep such texts, and digests of them.
-std::array<std::string, 3> TextsOfHtml(std::string_view html);
+/// between parts, with all empty lines, and with what nobody sees; then without pictures that are no links, and with what the
+/// page's styles hide. Campaigns keep such texts, and digests of them.
+std::array<std::string, 4> TextsOfHtml(std::string_view html);
 /// Mail programs take an address in a text to end at its first blank. Names of fields keep theirs.
 std::string AddressInText(std::string_view address);
 /// A digest of that text: it tells whether a text made earlier still says what the HTML does.

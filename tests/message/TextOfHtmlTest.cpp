@@ -12,7 +12,7 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<a href=\" https://e.org/Price list.pdf?n={First name}&amp;o=a b \">list</a>",
        "list ( \"https://e.org/Price%20list.pdf?n={First name}&o=a%20b\" )"},
       {"<a href=\"https://e.org/\"> <img src=a.png alt=\"The shop\"></a>", "The shop ( \"https://e.org/\" )"},
-      {"<a href=\"https://e.org/\"><img src=a.png alt=Logo>Shop</a><img alt=x>", "Shop ( \"https://e.org/\" )"},
+      {"<a href=\"https://e.org/\"><img src=a.png alt=Logo>Shop</a><img alt=x>", "Shop ( \"https://e.org/\" ) x"},
       {"See <a href=\"https://e.org/a/\">https://e.org/a</a>.", "See https://e.org/a."},
       {"<a href=\"#top\">up</a> <a href=\"about:blank\">x</a>", "up x"},
       {"<form action=\"https://e.org/\"><input value=x></form>", "( \"https://e.org/\" )"},
@@ -56,6 +56,39 @@ TEST(TextOfHtml, LooksLikeThePage) {
     EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
     EXPECT_NE(TextsOfHtml(html)[2], text) << "as campaigns keep it";
   }
+}
+
+TEST(TextOfHtml, TellsWhatPicturesSay) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"<td><img src=a.png alt=\"40% off &amp; more\"></td><td>today</td>", "40% off & more today "},
+      {"Now<img alt=\"40% off\">all teas", "Now 40% off all teas"},
+      {"<a name=top><img alt=Offer></a>", "Offer"},
+      {"<a href=\"https://e.org/\"><img alt=\"40% off\"><img alt=\"all teas\"></a>",
+       "40% off all teas ( \"https://e.org/\" )"},
+      {"a<img src=a.png><img alt=\"\"><img alt=line width=600 height=1><img alt=x style=\"display: none\">b", "ab"},
+  };
+  for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+  EXPECT_EQ(TextsOfHtml("a <img alt=x>b")[3], "a b") << "as campaigns keep it";
+}
+
+TEST(TextOfHtml, LeavesOutWhatThePagesStylesHide) {
+  const auto text = [](const std::string &styles, const std::string &tag = "p class=\"big hint\"") {
+    return EditorHtml2Text("<style>" + styles + "</style><" + tag + ">hint</p>", true);
+  };
+  for (const char *styles :
+       {".hint{display:none}", "<!-- .a, P.x , p.hint { color: red; DISPLAY : none !important } -->",
+        "@import url(a.css); /* .hint{display:block} */ p{display:block} .hint{display:none}",
+        ".hint{display:none} @media (max-width:600px){.hint{display:block}}"})
+    EXPECT_EQ(text(styles), "") << styles;
+  for (const char *styles : {"@media (max-width:600px){.a{color:red} .hint{display:none}}", ".hints{display:none}",
+                             ".hint{display:none} .hint{display:block}", ".phone .hint{display:none}",
+                             ".hint{display:none} td .hint{display:block}", "a.hint,.hint:hover{display:none}",
+                             ".hint{display:none"
+                             "} .big{display:block!important}"})
+    EXPECT_EQ(text(styles), "hint\r\n\r\n") << styles;
+  EXPECT_EQ(text("#a{display:none}", "p id=a"), "");
+  EXPECT_EQ(text(".hint{display:none}", "p class=hint style=\"display:block\""), "hint\r\n\r\n");
+  EXPECT_EQ(EditorHtml2Text("<style media=print>p{display:none}</style><p>a</p>", true), "a\r\n\r\n");
 }
 
 TEST(TextOfHtml, ListsKeepTheirMarks) {
