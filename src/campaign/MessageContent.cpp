@@ -351,7 +351,8 @@ void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_vi
                    : ReplaceAddress(ReplaceAddress(text_, AddressInText(oldText), address), oldText, address);
   };
   const std::string text = IsMade(text_, textOf_) ? text_ : replacedInText();
-  const unsigned changes = LinksChanged | ObjectsChanged | (text == text_ ? 0u : TextChanged);
+  const unsigned changes =
+      LinksChanged | ObjectsChanged | (text == text_ ? 0u : TextChanged) | (isField ? NoWayBack : 0u);
   text_ = text;
   Commit(isField ? RenameField(source_, oldField, newField, true)
                  : ReplaceAddressInHtml(source_, oldText, newText, CorrectHtmlLinksSep),

@@ -34,7 +34,7 @@ public:
     HeaderChanged = 32,
     AttachmentsChanged = 64,
     TrackingChanged = 128, // whether links and openings are followed
-    ByOthers = 256         // somebody else has saved it
+    NoWayBack = 256        // somebody else has saved it, or a field has another name: no undo leads before that
   };
   std::function<void(unsigned changes)> OnChange;
 

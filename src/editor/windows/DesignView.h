@@ -34,7 +34,7 @@ public:
   void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) override;
   void FocusView() override { editor_->setFocus(); }
   void ShowContent() override;
-  /// The next time that it comes into sight: its pictures are others now.
+  /// The next time that it comes into sight, without the steps before: its pictures or fields are others now.
   void ShowAnew() { isStale_ = true; }
   void Commit() override;
   /// The options of the HTML source may have changed.

@@ -411,7 +411,7 @@ void TMessagePage::Commit() {
 }
 
 void TMessagePage::ContentChanged(unsigned changes) {
-  if (changes & TMessageContent::ByOthers) design_->ShowAnew(); // nobody takes back what others have written
+  if (changes & TMessageContent::NoWayBack) design_->ShowAnew();
   // Where a person is writing, only a change of the same part may move the caret, or take letters that aren't kept yet.
   const unsigned shown = View() == header_   ? TMessageContent::HeaderChanged
                          : View() == source_ ? TMessageContent::HtmlChanged

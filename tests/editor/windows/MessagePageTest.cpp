@@ -99,6 +99,19 @@ TEST_F(MessagePage, NobodyTakesBackWhatAColleagueHasSaved) {
   }
 }
 
+TEST_F(MessagePage, NoUndoBringsBackTheFormerNameOfAField) {
+  Content().SetSource("<p>{ref_near}</p>");
+  Show("tsWysiwyg");
+  Editor().SelectAll();
+  Editor().SetSelText("{ref_near}!");
+  ASSERT_TRUE(WaitUntil([&] { return Editor().State().CanUndo; }));
+  page->Commit();
+  workspace.Campaign.ReplaceEverywhere("{ref_near}", "{ref_shops}");
+  ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy() && !Editor().State().CanUndo; }));
+  Editor().Undo();
+  EXPECT_THAT(Editor().GetSource().value_or(""), testing::HasSubstr("{ref_shops}!"));
+}
+
 TEST_F(MessagePage, WhatIsTypedInOneViewAppearsInTheOther) {
   Content().SetSource("<p>Hello</p>");
   Show("tsWysiwyg");
