@@ -167,11 +167,13 @@ void TFEditRefTextSUB::DeleteAll() {
   if (workspace_.Contents.DeleteAllContent(reference_)) Choose("");
 }
 
-void TFEditRefTextSUB::accept() {
-  if (!PrepareSaveContentText(true)) return;
+void TFEditRefTextSUB::End(bool ask) {
+  if (!PrepareSaveContentText(ask)) return;
   workspace_.Contents.EndEditing(reference_);
   TTradForm::accept();
 }
 
-/// No button cancels: the window's X and Escape close it as "OK" does.
-void TFEditRefTextSUB::reject() { accept(); }
+void TFEditRefTextSUB::accept() { End(false); }
+
+/// The window's X and Escape: they don't say whether the last words hold.
+void TFEditRefTextSUB::reject() { End(true); }

@@ -17,6 +17,7 @@ public:
 
 private:
   QAction *AddCommand(const char *name, const char *icon, QKeySequence key, void (TFEditRefTextSUB::*run)());
+  void End(bool ask);
   void accept() override;
   void reject() override;
   void LanguageChanged() override;

@@ -185,7 +185,6 @@ TEST_F(Contents, AreMadeStepByStepWithMouseAndKeyboard) {
     QTest::keyClick(Find(form, "LBContent"), Qt::Key_Insert);
     ASSERT_TRUE(WaitUntil([&] { return editor.Tabs().isEnabled(); }));
     editor.Tabs().Design().Editor().InsertHTML("<b>South¤</b>");
-    ask.Answer(Modal::Yes); // to save it
     Click(form, "BOK");
   });
   Run("AcEditItem");
@@ -416,19 +415,23 @@ TEST_F(Contents, OtherWordsStayInTheirLink) {
   }
 }
 
-TEST_F(Contents, TheCloseBoxAsksAsOkDoes) {
+TEST_F(Contents, OkSavesAndTheCloseBoxAsks) {
   workspace->Contents.AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Old", ""});
-  TFEditRefTextSUB form(*workspace, "Salem");
-  person.Then([&](QWidget &) {
-    form.Tabs().Design().Editor().SelectAll();
-    form.Tabs().Design().Editor().SetSelText("New");
-    EXPECT_THAT(form.Tabs().Html(), HasSubstr("New"));
-    form.close();
-  });
+  const auto write = [&](const auto &end) {
+    TFEditRefTextSUB form(*workspace, "Salem");
+    person.Then([&](QWidget &) {
+      form.Tabs().Design().Editor().SelectAll();
+      form.Tabs().Design().Editor().SetSelText("New");
+      EXPECT_THAT(form.Tabs().Html(), HasSubstr("New"));
+      end(form);
+    });
+    form.ShowModal();
+    return workspace->Contents.Content("Salem", "Salem")->Text;
+  };
   ask.Answer(Modal::No);
-  form.ShowModal();
-  EXPECT_EQ(workspace->Contents.Content("Salem", "Salem")->Text, "Old");
+  EXPECT_EQ(write([](QWidget &form) { form.close(); }), "Old");
   EXPECT_THAT(ask.Asked, testing::Contains(LocFormat("qsSUBSaveContentTextMsg", "Salem")));
+  EXPECT_THAT(write([](QWidget &form) { Click(form, "BOK"); }), HasSubstr("New")) << "without a question";
 }
 
 } // namespace
