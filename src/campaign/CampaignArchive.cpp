@@ -148,7 +148,7 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       for (const char *own : {"TestEmails", "LastImportFile", "SourceURL"}) ini.EraseKey("Others", own);
       // An agency's campaign may have had other customers.
       const std::string sender = TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email");
-      for (const char *key : {"SentFor", "PeopleOf"}) {
+      for (const char *key : {"SentFor", "PeopleOf", "MessageOf"}) {
         const std::vector<std::string> customers = ParseTokens(ini.ReadString("Others", key), " ");
         if (const std::string own = CompanyOf(Trim(sender)); !customers.empty())
           ini.WriteString("Others", key, std::ranges::find(customers, own) == customers.end() ? "?" : own);

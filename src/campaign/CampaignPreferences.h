@@ -41,10 +41,10 @@ struct TCampaignPreferences {
   uint8_t SetupFlags = SetupFlag::Signature;
   // Somebody else has entered all that goes with the sender, or written the message, and nothing was sent with it from here.
   bool IsSenderGiven = false, IsMessageGiven = false;
-  bool IsMessageOfOthers() const { return IsMessageGiven || IsSenderGiven; }
   bool IsSenderAgreed = false; // the same for good: the person has said yes to it in this campaign, and in no other
-  std::string SentFor;  // companies, with blanks between them: an agency may use a campaign again for another customer
-  std::string PeopleOf; // the same of the list's people, also those of the campaign that this one was copied from
+  std::string SentFor;   // companies, with blanks between them: an agency may use a campaign again for another customer
+  std::string PeopleOf;  // the same of the list's people, also those of the campaign that this one was copied from
+  std::string MessageOf; // the same of its message, which an agency may take over for another customer
   int NoMoreGreeting = 0; // the greeting column was offered
   std::string LastImportFile;
   std::string PeopleSince; // when the list took the place of another, in milliseconds of UTC

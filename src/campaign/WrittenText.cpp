@@ -9,6 +9,7 @@ std::string WrittenText(const TCampaignDocument &campaign) {
   TCampaignPreferences settings = campaign.Preferences;
   settings.ForgetSending();
   settings.PeopleOf.clear();
+  settings.MessageOf.clear();
   settings.DestCount = settings.MessageIdLength = settings.BoundaryFirstLength = settings.BoundarySecondLength = 0;
   TIni preferences, header;
   settings.SavePreferencesIni(preferences, content);

@@ -1,8 +1,10 @@
 #include "editor/RulesOfTexts.h"
 #include "base/Paths.h"
 #include "campaign/KeptTexts.h"
+#include "editor/PastedHtml.h"
 #include "message/MergeFields.h"
 #include "message/RuleSentence.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -153,4 +155,15 @@ std::shared_ptr<const QMimeData> DataToPaste(const QMimeData &data, TSession &se
   renamed->setText(QString::fromStdString(WithNewFields(text, *fields)));
   if (data.hasHtml()) renamed->setHtml(QString::fromStdString(WithNewFields(data.html().toStdString(), *fields)));
   return renamed;
+}
+
+void NotePasted(const std::string &html, bool isOwn, TSession &session) {
+  const std::string owners = isOwn ? session.Copied.Owners : "?";
+  if (!AreOthers(owners, session.Campaign)) return;
+  const bool tells = TellsStrangers(html), bringsTexts = isOwn && PosFromNoCase("{ref_", html) != html.npos;
+  if (!tells && !bringsTexts) return;
+  session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.IsMessageGiven |= tells;
+    if (bringsTexts && owners != "?") settings.MessageOf = owners;
+  });
 }

@@ -25,3 +25,6 @@ std::optional<TNewFields> TakeTextsForSome(const std::vector<std::string_view> &
                                            const std::string &campaign, TSession &session);
 /// What a paste of these data inserts, perhaps copied in another campaign; null when the person gave up.
 std::shared_ptr<const QMimeData> DataToPaste(const QMimeData &data, TSession &session);
+/// What the piece passes on, or says to some, is asked about before a send when it was written for others. `isOwn`: this
+/// program has copied it.
+void NotePasted(const std::string &html, bool isOwn, TSession &session);

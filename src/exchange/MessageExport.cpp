@@ -103,7 +103,8 @@ void TMessageExport::HtmlToTemplates() {
     TNewFolder folder(place);
     page.Save(folder.Path() + called + ".html", folder.Path() + Files);
     KeepTextsOf(session_.Campaign, folder.Path());
-    if (session_.Campaign.Preferences.IsMessageGiven) WriteFile(folder.Path() + std::string(GivenTemplate), "");
+    if (const std::string owners = OwnersOfMessage(session_.Campaign); !owners.empty())
+      WriteFile(folder.Path() + std::string(GivenTemplate), owners);
     folder.TakePlace();
     DeleteFile(ThumbnailOf(called, templates, "")); // it shows the former one
   });

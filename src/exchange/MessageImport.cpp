@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/AnotherMessage.h"
+#include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderFile.h"
 #include "campaign/KeptTexts.h"
@@ -127,8 +128,8 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     NoteTakenPage(page.SourceUrl()); // a campaign says of itself where its page was, and perhaps isn't this person's
     page.SetSource(TIncludedPictures(session_.Campaign.Folder).TakeData(page.GetSource()));
     Take(page, *results);
-    if (kept.empty() || FileExists(kept + std::string(GivenTemplate))) // anybody may have made it
-      session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
+    const auto owners = kept.empty() ? "" : ReadFileIfExists(kept + std::string(GivenTemplate));
+    TakeOwners(owners && owners->empty() ? "?" : owners.value_or(""), act == "qsReplace"); // anybody may have made it
     KnowUnsubscribeLinks();
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
@@ -145,8 +146,22 @@ bool TMessageImport::HasWrittenText() const {
   return !TrimView(without.GetText()).empty();
 }
 
-static std::string SenderOf(const std::string &campaignFolder) {
-  return THeaderFile::LoadHeaderIni(TIni::FromFile(campaignFolder + CampaignFile::Header), "").Infos.FromMail;
+static void TakeSender(TCampaignDocument &other) {
+  const THeaderInfos header = THeaderFile::LoadHeaderIni(TIni::FromFile(other.Folder + CampaignFile::Header), "").Infos;
+  other.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
+}
+
+std::string TMessageImport::OwnersOf(const TCampaignDocument &other) const {
+  return session_.Folders.IsInCampaignFolder(other.Folder) ? OwnersOfMessage(other) : "?";
+}
+
+/// `isWhole`: nothing of the former message is left.
+void TMessageImport::TakeOwners(const std::string &owners, bool isWhole) {
+  const bool isGiven = owners == "?", areOthers = AreOthers(owners, session_.Campaign);
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &own) {
+    own.IsMessageGiven |= isGiven;
+    if (isWhole || (areOthers && !isGiven)) own.MessageOf = isGiven ? "" : owners;
+  });
 }
 
 TAct TMessageImport::AskAboutText(const char *question) {
@@ -197,6 +212,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
   return Try([&] {
     TCampaignDocument other;
     other.LoadMessage(folder);
+    TakeSender(other);
     if (!other.Content.HasHtml()) throw ETovarelle(Loc("qsCampaignWithoutMessage"));
     const TAct act = other.Content.GetText().empty() ? "qsKeepTextVersion"
                      : HasWrittenText()              ? AskAboutText("qsImportHtmlConvertToTextFromArchive")
@@ -215,12 +231,11 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
-    if (other.Preferences.IsMessageOfOthers() || !session_.Folders.IsInCampaignFolder(folder))
-      session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
+    TakeOwners(OwnersOf(other), act == "qsReplace");
     if (other.Preferences.Tracking.IsLinkGiven || !session_.Folders.IsInCampaignFolder(folder))
       session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.IsLinkGiven = true; });
     if (act == "qsReplace") SetText(other.Content.GetText());
-    TakeMailsOf(session_.Campaign, SenderOf(folder));
+    TakeMailsOf(session_.Campaign, other);
     session_.Campaign.Content.EndReplacing();
     return true;
   });
@@ -243,10 +258,12 @@ bool TMessageImport::TextFromCampaign(const std::string &folder) {
   return Try([&] {
     TCampaignDocument other;
     other.LoadMessage(folder);
+    TakeSender(other);
     if (other.Content.GetText().empty()) throw ETovarelle(Loc("qsCampaignWithoutText"));
     if (!TakeTexts(other.Content, folder)) return false;
     SetText(other.Content.GetText());
-    TakeMailsOf(session_.Campaign, SenderOf(folder));
+    TakeOwners(OwnersOf(other), !session_.Campaign.Content.HasHtml());
+    TakeMailsOf(session_.Campaign, other);
     return true;
   });
 }

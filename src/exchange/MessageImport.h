@@ -10,6 +10,7 @@
 #include <functional>
 #include <string>
 
+class TCampaignDocument;
 class TInternetContext;
 class TSession;
 
@@ -40,6 +41,8 @@ private:
   TAct AskAboutText(const char *question);
   void Take(const TMessageContent &page, OldResults results);
   bool TakeTexts(TMessageContent &message, const std::string &folder);
+  std::string OwnersOf(const TCampaignDocument &other) const;
+  void TakeOwners(const std::string &owners, bool isWhole);
   void KnowUnsubscribeLinks();
   void SetText(const std::string &text);
   TSession &session_;

@@ -246,6 +246,32 @@ static std::string UnheardContact(const TSession &session) {
   return ReadsMailboxOf(contact, session) ? "" : contact;
 }
 
+/// Those that its present readers may get.
+static std::vector<std::string> TextsForSomeIn(const TCampaign &campaign) {
+  std::vector<std::string> names;
+  for (const TReference *text : campaign.UsedTexts()) names.push_back(text->Name);
+  return names;
+}
+
+/// The link of the message that leads to one of them; empty when they stand in its header.
+static std::string LinkTo(const std::string &answers, const TMessageContent &content) {
+  const THeaderInfos &header = content.HeaderInfos;
+  const std::vector<std::string> all = ParseTokens(answers, ", ");
+  const auto isIn = [&](const std::string &text) {
+    return std::ranges::any_of(all, [&](const std::string &each) { return PosFromNoCase(each, text) != text.npos; });
+  };
+  if (isIn(header.ReplyToMail) || isIn(header.CcMail) || isIn(header.ConfirmMail)) return "";
+  const auto link = std::ranges::find_if(content.ContentLinks(), isIn);
+  return link == content.ContentLinks().end() ? "" : SelectorOf(*link);
+}
+
+bool TChecklist::MustShow(const TSession &session) {
+  if (OtherOwnersOfMessage(session.Campaign).empty()) return false;
+  if (!session.Campaign.UsedTexts().empty()) return true;
+  const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
+  return !given.Told.empty() || !given.Clicked.empty() || !given.Answers.empty();
+}
+
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), added_(FindAdded(session, html)), header_(session.Campaign.Content.HeaderInfos),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
@@ -265,13 +291,15 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
-      peopleOf_(OtherOwnersOfPeople(session.Campaign)),
+      peopleOf_(OtherOwnersOfPeople(session.Campaign)), messageOf_(OtherOwnersOfMessage(session.Campaign)),
+      textsOf_(messageOf_.empty() ? "" : Joined(TextsForSomeIn(session.Campaign))),
       providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
       given_(session, values_.GivenHtml), clicked_(FirstOf(given_.Clicked, MostStrangersNamed)),
       strangeAnswers_(FirstOf(BothOf(StrangeAnswerAddresses(session), given_.Answers), MostStrangersNamed)),
+      linkForAnswers_(LinkTo(strangeAnswers_, session.Campaign.Content)),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       told_(!html ? ""
@@ -337,8 +365,10 @@ int TChecklist::ShowSection(std::string_view name) const {
   const auto is = [&](std::string_view section) { return EqualNoCase(name, section); };
   if (is("SectionDestinataires")) return ((checks_ & CheckFlag::Recipients) || !peopleOf_.empty()) && !isTest_;
   if (is("SectionDestinatairesTest")) return (checks_ & CheckFlag::Recipients) && isTest_;
-  if (is("SectionContent")) return (checks_ & CheckFlag::Content) != 0;
-  if (is("SectionHeader")) return (checks_ & CheckFlag::Header) != 0;
+  if (is("SectionContent"))
+    return (checks_ & CheckFlag::Content) || !textsOf_.empty() ||
+           (!messageOf_.empty() && !(clicked_.empty() && told_.empty()));
+  if (is("SectionHeader")) return (checks_ & CheckFlag::Header) || (!messageOf_.empty() && !strangeAnswers_.empty());
   if (is("SectionSendParams") || is("SectionAdded")) return (checks_ & CheckFlag::SendParams) != 0;
   if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
@@ -385,6 +415,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
   if (is("SectionContentClicked")) return !clicked_.empty();
+  if (is("SectionContentTextsOf")) return !textsOf_.empty();
   if (is("SectionContentNoAddress")) return !values_.WithoutAddress.empty();
   if (is("SectionContentBrought")) return !values_.WithLinks.empty();
   if (is("SectionContentPicturesOf")) return !added_.PicturesOf.empty();
@@ -471,8 +502,13 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%BOUNCES%", HtmlToText(Trim(smtp_.Sender)));
   put("%SIGNATURE%", HtmlToText(added_.Signature));
   put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));
-  const bool isNamed = !peopleOf_.empty() && peopleOf_ != std::vector<std::string>{"?"}; // not by an archive
-  put("%PEOPLEOF%", isNamed ? " (" + HtmlToText(Joined(peopleOf_)) + ")" : "");
+  const auto putOwners = [&](std::string_view mark, const std::vector<std::string> &owners) {
+    const bool areNamed = !owners.empty() && owners != std::vector<std::string>{"?"}; // not by an archive
+    put(mark, areNamed ? " (" + HtmlToText(Joined(owners)) + ")" : "");
+  };
+  putOwners("%PEOPLEOF%", peopleOf_);
+  putOwners("%MESSAGEOF%", messageOf_);
+  put("%TEXTSOF%", HtmlToText(textsOf_));
   put("%BLOCKLISTSOF%", HtmlToText(added_.BlocklistsOf));
   put("%FILES%", HtmlToText(added_.Files));
   put("%FILESOF%", HtmlToText(added_.FilesOf));
@@ -506,6 +542,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
 
 std::string TChecklist::FieldToMend(std::string_view word) const {
   if (word == "sample" && !built_.Samples.empty()) return built_.Samples[0];
+  if (word == "headeranswers") return linkForAnswers_;
   return word == "nowhere" && !nowhere_.empty() ? SelectorOf(nowhere_[0]) : "";
 }
 

@@ -22,6 +22,8 @@ public:
   std::string ReplaceText(std::string_view text) const;
   /// What a link of the page with this word asks to mend, as SelectInMessage finds it; empty when it leads to a whole tab.
   std::string FieldToMend(std::string_view word) const;
+  /// The message was another company's, with something that its sender should know: also who wants no checklist is asked.
+  static bool MustShow(const TSession &session);
 
 private:
   int Recipients(std::string_view section) const;
@@ -63,14 +65,15 @@ private:
   const std::string falseWaysOut_; // links that only say that they unsubscribe, beside one that does
   const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_;
-  const std::vector<std::string> peopleOf_; // other companies
+  const std::vector<std::string> peopleOf_, messageOf_; // other companies
+  const std::string textsOf_;                           // the texts for some in their message
   const std::string providersOut_;
   const int tests_;
   const bool isStrangeServer_, hasStrangeBounces_;
   const TValuesInMessage values_;
   const TGivenMessage given_;
   const std::string clicked_; // the hosts to which links of a stranger pass on values of whoever clicks
-  const std::string strangeAnswers_;
+  const std::string strangeAnswers_, linkForAnswers_;
   const std::string missing_;              // pictures that could not be loaded
   const std::vector<std::string> nowhere_; // links that open nothing in a mail
   const std::string told_;                 // the hosts to which addresses of pictures pass on values of recipients

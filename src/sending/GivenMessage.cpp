@@ -9,6 +9,7 @@
 #include "sending/ToldHosts.h"
 #include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include "session/WebCopyLink.h"
 #include "shared/Emails.h"
@@ -144,7 +145,7 @@ private:
 
 bool TellsWhoReads(const TSession &session, const TRow &reader) {
   const TCampaign &campaign = session.Campaign;
-  if (!reader || !campaign.Preferences.IsMessageOfOthers() || !campaign.Content.HasHtml()) return false;
+  if (!reader || !IsMessageOfOthers(campaign) || !campaign.Content.HasHtml()) return false;
   try {
     TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
     message.Attachments.clear();
@@ -171,7 +172,7 @@ bool TellsWhoReads(const TSession &session, const TRow &reader) {
 
 TGivenMessage::TGivenMessage(const TSession &session, const std::string &values) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Preferences.IsMessageOfOthers()) return;
+  if (!IsMessageOfOthers(campaign)) return;
   constexpr int enough = 100;
   const TDataList &list = campaign.Recipients;
   const int step = std::max(1, list.GetCount() / enough);

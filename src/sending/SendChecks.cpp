@@ -14,6 +14,7 @@
 #include "routing/SessionPeople.h"
 #include "sending/AlikePeople.h"
 #include "sending/BothAddresses.h"
+#include "sending/Checklist.h"
 #include "sending/DeadLinks.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
@@ -282,8 +283,8 @@ bool TSendChecks::Check() {
     return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
-  const bool hasOthersPeople = !IsTest() && !OtherOwnersOfPeople(campaign).empty();
-  if ((session_.Program.CheckList != 0 || hasOthersPeople) &&
+  const auto mustShow = [&] { return !OtherOwnersOfPeople(campaign).empty() || TChecklist::MustShow(session_); };
+  if ((session_.Program.CheckList != 0 || (!IsTest() && mustShow())) &&
       !dialogs_->CheckFormDoCheck(order_.Numbers, campaign.Content.HasHtml(), faults_))
     return false;
   order_.Numbers.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);

@@ -220,7 +220,10 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     rooms_.KeepRoutingIds();
   }
   BeginFirstSending();
-  if (!order_.IsTest()) TakePeople(session_.Campaign);
+  if (!order_.IsTest()) {
+    NoteAnswerAddresses(session_); // as long as it is known whose message it was
+    TakeOver(session_.Campaign);
+  }
   // What the service told belongs to the campaign.
   const std::string folder = session_.Campaign.Folder, checked = DigestOfSend(session_);
   const bool isSaved = rooms_.SaveCampaign(), isCopy = folder != session_.Campaign.Folder;
@@ -277,7 +280,6 @@ void TSendSession::Begin() {
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
   if (!order_.IsTest()) {
-    NoteAnswerAddresses(session_);
     TSenders(session_).Note(campaign);
     campaign.ChangePreferences([&](TCampaignPreferences &settings) {
       settings.IsSenderAgreed |= settings.IsSenderGiven;

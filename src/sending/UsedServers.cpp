@@ -117,7 +117,7 @@ void NoteAnswerAddresses(const TSession &session) {
   // To those that the checklist hasn't named nobody has agreed.
   const auto named = std::views::take(MostStrangersNamed);
   std::ranges::for_each(AnswersOf(session.Campaign, sender).Items | std::views::keys | named, note);
-  if (session.Campaign.Preferences.IsMessageOfOthers()) {
+  if (IsMessageOfOthers(session.Campaign)) {
     const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
     for (const auto *all : {&given.Told, &given.Clicked, &given.Answers}) std::ranges::for_each(*all | named, note);
   }

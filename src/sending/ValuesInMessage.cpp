@@ -5,6 +5,7 @@
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/WrittenAddresses.h"
+#include "session/Senders.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -56,11 +57,11 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
                              return !IsSent(row, sent) && !LeadsSomewhere(TrimView(row.GetField(column)));
                            }),
                  email);
-  if (session.Campaign.Preferences.IsMessageOfOthers())
+  if (IsMessageOfOthers(session.Campaign))
     for (const TReference *text : session.Campaign.UsedTexts())
       for (const TContenu &content : text->Contents) (GivenHtml += content.Text) += '\n';
   for (const int column : texts) {
-    if (session.Campaign.Preferences.IsMessageOfOthers())
+    if (IsMessageOfOthers(session.Campaign))
       for (const TRow row : list.Rows())
         if (const std::string_view value = row.GetField(column); value.find('<') != value.npos)
           (GivenHtml += value) += '\n';

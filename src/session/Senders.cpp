@@ -466,17 +466,22 @@ std::string WithOwnMails(const TSession &session, std::string text, const TCampa
 }
 
 /// Links that the program has made for the former sender follow the present one, not those that a person has chosen.
-void TakeMailsOf(TCampaign &campaign, const std::string &former) {
-  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
+static void TakeMails(TCampaign &campaign, const std::string &former, const TCampaignDocument &from) {
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail), contact = UnsubscribeContact(from, false);
   if (IsEmail(Trim(former))) campaign.MailsGoTo = Trim(former);
   if (!IsEmail(sender) || EqualNoCase(sender, campaign.MailsGoTo)) return;
   std::set<std::string> links;
   for (const std::string &text : {campaign.Content.GetSource(), campaign.Content.GetText()})
     WithMailsToUnsubscribe(text, [&](const std::string &link) {
-      if (EqualNoCase(AddressOfMail(link), campaign.MailsGoTo)) links.insert(link);
+      const std::string address = AddressOfMail(link);
+      if (EqualNoCase(address, campaign.MailsGoTo) || EqualNoCase(address, contact)) links.insert(link);
       return link;
     });
   for (const std::string &link : links) campaign.ReplaceEverywhere(link, MailToUnsubscribe(sender));
+}
+
+void TakeMailsOf(TCampaign &campaign, const TCampaignDocument &other) {
+  TakeMails(campaign, other.Content.HeaderInfos.FromMail, other);
 }
 
 void FollowSender(TSession &session, const std::string &former) {
@@ -502,28 +507,67 @@ void FollowSender(TSession &session, const std::string &former) {
     TSenders(session).GiveBlacklists(campaign.Content.HeaderInfos.FromMail, settings);
   });
   campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
-  TakeMailsOf(campaign, former);
+  TakeMails(campaign, former, stored);
+}
+
+/// Nobody's are those of the example.
+static std::string OwnersOr(const std::string &known, const TCampaignDocument &campaign) {
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (campaign.Preferences.CampaignId == TCampaignPreferences::SampleId) return "";
+  return known.empty() && IsEmail(sender) ? CompanyOf(sender) : known;
+}
+
+static std::vector<std::string> OthersAmong(const std::string &owners, const TCampaignDocument &campaign) {
+  std::vector<std::string> others = ParseTokens(owners, " ");
+  if (Has(others, CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail)))) others.clear();
+  return others;
 }
 
 std::string OwnersOfPeople(const TCampaignDocument &campaign) {
-  const TCampaignPreferences &settings = campaign.Preferences;
-  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
-  if (campaign.Recipients.GetCount() == 0 || settings.CampaignId == TCampaignPreferences::SampleId) return "";
-  return settings.PeopleOf.empty() && IsEmail(sender) ? CompanyOf(sender) : settings.PeopleOf;
+  return campaign.Recipients.GetCount() == 0 ? "" : OwnersOr(campaign.Preferences.PeopleOf, campaign);
 }
 
 std::vector<std::string> OtherOwnersOfPeople(const TCampaignDocument &campaign) {
-  std::vector<std::string> owners = ParseTokens(campaign.Preferences.PeopleOf, " ");
-  if (Has(owners, CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail)))) owners.clear();
-  return owners;
+  return OthersAmong(campaign.Preferences.PeopleOf, campaign);
 }
 
-void TakePeople(TCampaign &campaign) {
+static std::string KnownOwnersOfMessage(const TCampaignDocument &campaign) {
+  const bool isWritten = campaign.Content.HasHtml() || !TrimView(campaign.Content.GetText()).empty();
+  return isWritten ? OwnersOr(campaign.Preferences.MessageOf, campaign) : "";
+}
+
+static bool IsOfStranger(const TCampaignPreferences &settings) {
+  return settings.IsMessageGiven || settings.IsSenderGiven;
+}
+
+std::string OwnersOfMessage(const TCampaignDocument &campaign) {
+  return IsOfStranger(campaign.Preferences) ? "?" : KnownOwnersOfMessage(campaign);
+}
+
+std::vector<std::string> OtherOwnersOfMessage(const TCampaignDocument &campaign) {
+  return OthersAmong(campaign.Preferences.MessageOf, campaign);
+}
+
+bool IsMessageOfOthers(const TCampaignDocument &campaign) {
+  return IsOfStranger(campaign.Preferences) || !OtherOwnersOfMessage(campaign).empty();
+}
+
+bool AreOthers(const std::string &owners, const TCampaignDocument &campaign) {
+  return !OthersAmong(owners, campaign).empty();
+}
+
+void KeepOwners(const TCampaignDocument &original, TCampaignPreferences &copy) {
+  if (copy.PeopleOf.empty()) copy.PeopleOf = OwnersOfPeople(original);
+  if (copy.MessageOf.empty()) copy.MessageOf = KnownOwnersOfMessage(original);
+}
+
+void TakeOver(TCampaign &campaign) {
   const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
-  std::vector<std::string> owners = ParseTokens(campaign.Preferences.PeopleOf, " ");
-  if (company.empty() || Has(owners, company)) return;
-  owners.push_back(company);
-  campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.PeopleOf = Trim(TextOf(owners, ' ')); });
+  if (company.empty()) return;
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    for (std::string *owners : {&settings.PeopleOf, &settings.MessageOf})
+      if (!Has(ParseTokens(*owners, " "), company)) *owners += (owners->empty() ? "" : " ") + company;
+  });
 }
 
 TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {

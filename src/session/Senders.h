@@ -106,8 +106,8 @@ private:
 /// The design of a message may come from another company's campaign, with the links by which its people unsubscribe by mail: they
 /// go to this campaign's contact when that company sends from here, too, and so do those to its own sender.
 std::string WithOwnMails(const TSession &session, std::string text, const TCampaignDocument &campaign);
-/// The same when the campaign's message has just been taken over from one of `sender`.
-void TakeMailsOf(TCampaign &campaign, const std::string &sender);
+/// The same when the campaign's message has just been taken over from `other`.
+void TakeMailsOf(TCampaign &campaign, const TCampaignDocument &other);
 
 /// The campaign is for people of `other`, which stays as it is: they know its sender, and some have said no to him.
 void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign);
@@ -123,8 +123,21 @@ void FollowSender(TSession &session, const std::string &former);
 std::string OwnersOfPeople(const TCampaignDocument &campaign);
 /// The same when the sender's own isn't among them; else nothing.
 std::vector<std::string> OtherOwnersOfPeople(const TCampaignDocument &campaign);
+
+// For whom its message was written, in the same way: another customer has never agreed to what it passes on, and to whom.
+
+/// "?" when somebody else has written it.
+std::string OwnersOfMessage(const TCampaignDocument &campaign);
+std::vector<std::string> OtherOwnersOfMessage(const TCampaignDocument &campaign);
+/// Also when a stranger's it is: what it would tell, and to whom, is asked about before it leaves.
+bool IsMessageOfOthers(const TCampaignDocument &campaign);
+/// Whether the sender isn't among `owners`.
+bool AreOthers(const std::string &owners, const TCampaignDocument &campaign);
+
+/// A copy of `original` knows whose its people and its message were.
+void KeepOwners(const TCampaignDocument &original, TCampaignPreferences &copy);
 /// They are the sender's from now on, too.
-void TakePeople(TCampaign &campaign);
+void TakeOver(TCampaign &campaign);
 
 // What a person means who left a field empty. It is never stored: the next campaign may be another company's.
 

@@ -27,7 +27,7 @@
 struct TCopiedText {
   std::string CampaignFolder;
   TReferences References;
-  bool IsOfOthers = false; // somebody else has made that campaign's message
+  std::string Owners; // for whom that campaign's message was written (session/Senders.h)
 };
 
 class TSession {

@@ -431,7 +431,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   TCampaignPreferences &preferences = document.Preferences;
   const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {
-    preferences.PeopleOf = OwnersOfPeople(document);
+    KeepOwners(document, preferences);
     SeparateFromOriginal(document);
     TSenders(w_).GiveBlacklists(document.Content.HeaderInfos.FromMail, preferences);
     preferences.CampaignId.clear();
@@ -612,8 +612,7 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::string source = PlaceOfFiles(); // others may have renamed it while the person was asked
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
-  if (std::string &owners = document.Preferences.PeopleOf; owners.empty())
-    owners = OwnersOfPeople(w_.Campaign.Stored());
+  KeepOwners(w_.Campaign.Stored(), document.Preferences);
   const std::vector<std::string> own = document.Content.OwnFiles();
   const auto copyFiles = [&] {
     const bool isThere = FileExists(source + CampaignFile::Html); // a tool may delete one file after the other
@@ -710,7 +709,7 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
       document, source, folder,
       [&] {
         document.Load(source);
-        document.Preferences.PeopleOf = OwnersOfPeople(document);
+        KeepOwners(document, document.Preferences);
         if (list) document.Recipients = *list;
         else if (reached == Reached::Forget) DropFormerAddresses(document.Recipients);
         if (reached == Reached::Forget)

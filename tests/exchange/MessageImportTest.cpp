@@ -8,6 +8,7 @@
 #include "message/ReferenceFiles.h"
 #include "online/InternetContext.h"
 #include "peers/RawServer.h"
+#include "session/Senders.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -270,6 +271,32 @@ TEST_F(MessageImport, AMessageOfOthersIsTheirsInATemplateToo) {
     ASSERT_TRUE(import.HtmlFromTemplate(page, FolderOf(page)));
     EXPECT_EQ(session.Campaign.Preferences.IsMessageGiven, isGiven);
   }
+}
+
+/// An agency's next customer has never agreed to what it passes on.
+TEST_F(MessageImport, AMessageForAnotherCompanyIsKnownAsItsOwn) {
+  const std::string page = GetMyTemplatesFolder() + "Winter/Winter.html";
+  const auto begin = [&](const std::string &sender) {
+    Content().SetSource("<p>Letter");
+    Content().SetText("");
+    Content().Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.MessageOf.clear(); });
+  };
+  begin("info@shoes.example");
+  session.Person.AnswerText("Winter");
+  TMessageExport(session).HtmlToTemplates();
+  const std::string other = session.Folders.Campaigns + "Winter/";
+  MakeCampaignFolders(other);
+  ASSERT_TRUE(session.Campaign.Copy().Save(other, session.Person));
+  const std::function<bool()> ways[] = {[&] { return import.HtmlFromTemplate(page, FolderOf(page)); },
+                                        [&] { return import.HtmlFromCampaign(other); }};
+  for (const auto &take : ways)
+    for (const std::string sender : {"info@scarfs.example", "anna@shoes.example"}) {
+      begin(sender);
+      ASSERT_TRUE(take()) << testing::PrintToString(session.Person.Asked);
+      EXPECT_EQ(IsMessageOfOthers(session.Campaign), sender == "info@scarfs.example");
+      EXPECT_FALSE(session.Campaign.Preferences.IsMessageGiven);
+    }
 }
 
 TEST_F(MessageImport, ATextFileInAnUnknownCharsetIsAskedFor) {

@@ -118,6 +118,12 @@ TEST_F(Senders, GetTheMailsThatUnsubscribeFromACopy) {
   EXPECT_EQ(session.Campaign.Content.GetText(), "Bye: " + MailToUnsubscribe("rose@florist.example"));
 }
 
+TEST_F(Senders, GetTheMailsToTheFormerContact) {
+  session.Campaign.Content.SetText("Bye: " + MailToUnsubscribe("north@mailbox.example"));
+  Type("info@florist.example");
+  EXPECT_EQ(session.Campaign.Content.GetText(), "Bye: " + MailToUnsubscribe("info@florist.example"));
+}
+
 TEST_F(Senders, GetTheMailsThatUnsubscribeFromADesignOfAnotherCompany) {
   Open("info@shoes.example", "north", signature);
   TSenders(session).Note(session.Campaign);

@@ -72,6 +72,7 @@ constexpr TSaying settings_[] = {
     {"Others/SenderAgreed", "1", Does::TakesIt},
     {"Others/SentFor", "x.example", Does::TakesIt},
     {"Others/PeopleOf", "x.example", Does::TakesIt},
+    {"Others/MessageOf", "x.example", Does::TakesIt}, // all of it is asked about
     {"Others/MessageGiven", "0", Does::SaysSo},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
     {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeBounces"},

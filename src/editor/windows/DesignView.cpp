@@ -182,9 +182,7 @@ void TDesignView::Paste(Pasted what) {
 }
 
 void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
-  const bool isOfOthers = !isOwn || workspace_.Copied.IsOfOthers; // named before the send, as of an import
-  if (isOfOthers && data.hasHtml() && TellsStrangers(data.html().toStdString()))
-    workspace_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsMessageGiven = true; });
+  if (data.hasHtml()) NotePasted(data.html().toStdString(), isOwn, workspace_);
   const std::vector<std::string> leftOut = PasteInto(*editor_, data, Pictures(), isOwn);
   PostOnce(this, "left out", [this, leftOut] { TellLeftOut(workspace_.Ask, leftOut, "qsPicturesNotPasted"); });
 }

@@ -17,6 +17,7 @@
 #include "message/TextOfHtml.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -72,7 +73,7 @@ void TMessagePage::RememberCopied() {
   const bool isOwn = clipboard.ownsClipboard() && clipboard.text().contains("{ref_", Qt::CaseInsensitive);
   Workspace().Copied =
       isOwn ? TCopiedText{Workspace().Campaign.Folder, Workspace().Campaign.References} : TCopiedText();
-  Workspace().Copied.IsOfOthers = clipboard.ownsClipboard() && Workspace().Campaign.Preferences.IsMessageOfOthers();
+  if (clipboard.ownsClipboard()) Workspace().Copied.Owners = OwnersOfMessage(Workspace().Campaign);
 }
 
 // Building the page

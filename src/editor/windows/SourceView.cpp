@@ -1,6 +1,5 @@
 #include "editor/windows/SourceView.h"
 #include "editor/IncludedPictures.h"
-#include "editor/PastedHtml.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/HtmlLexer.h"
 #include "shared/Strings.h"
@@ -26,9 +25,7 @@ protected:
   /// Called for all ways to paste and to drop.
   QByteArray fromMimeData(const QMimeData *data, bool &rectangular) const override {
     const auto pasted = DataToPaste(*data, session_);
-    const bool isOfOthers = !QApplication::clipboard()->ownsClipboard() || session_.Copied.IsOfOthers;
-    if (pasted && isOfOthers && TellsStrangers(pasted->text().toStdString()))
-      session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsMessageGiven = true; });
+    if (pasted) NotePasted(pasted->text().toStdString(), QApplication::clipboard()->ownsClipboard(), session_);
     return pasted ? QsciScintilla::fromMimeData(pasted.get(), rectangular) : QByteArray();
   }
 

@@ -4,7 +4,7 @@
 //     Icon.png                                  its picture
 //     <template>/<language>_<template>.html     the page (or .htm), beside what it shows; without the language: for all
 //     <template>/ForSome/, Rules.dat            in "My Templates": its texts for some and who reads them, as in a campaign
-//     <template>/Given                          in "My Templates": others wrote the page
+//     <template>/Given                          in "My Templates": for whom the page was written; "?" or nothing: others wrote it
 //     [ Thumbnails ]/<language>_<template>.png  how that page looks; in "My Templates" without the language
 #pragma once
 #include <string>

@@ -190,6 +190,47 @@ TEST_F(SendSession, ANewLetterIsBegunAsAWholeOrNotAtAll) {
   }
 }
 
+/// Nobody at the café knows the former customer's shop, nor what his message says to some.
+TEST_F(SendSession, WhatTheMessageOfAnotherCustomerPassesOnIsNamedUntilThisOneHasSentIt) {
+  std::string named;
+  const auto look = [&] {
+    const TChecklist list(*workspace, workspace->Recipients, true, {});
+    named = !list.ShowSection("SectionContent")
+                ? ""
+                : list.ReplaceText("%CLICKED%|") +
+                      (list.ShowSection("SectionContentTextsOf") ? list.ReplaceText("%TEXTSOF%%MESSAGEOF%") : "");
+  };
+  windows.WhileChecklistIsOpen = look; // though it is switched off
+  const auto namedFor = [&](const std::string &sender) {
+    campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    look();
+    return std::exchange(named, "");
+  };
+  const std::string cafe = "hello@cafe.example", all = "www.gifts.example|gold (example.org)";
+  MakeList(2);
+  campaign().References = {{{"gold", {{"1", "10 percent", false, {{true, "Email", SeekKind::Contains, "@"}}}}}}};
+  campaign().Content.SetSource("<a href=\"https://www.gifts.example/?who={Name}\">Gifts</a>{ref_gold}");
+  EXPECT_EQ(namedFor("anna@example.org"), "") << "his own";
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(named, "");
+  for (const bool isSavedAs : {true, false}) {
+    ask.AnswerText(isSavedAs ? "Saved as" : "New");
+    if (isSavedAs) ask.Answer(Modal::Yes); // a new campaign
+    ASSERT_TRUE(isSavedAs ? workspace->Campaigns.SaveCampaignAs()
+                          : workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder()));
+    EXPECT_EQ(namedFor("info@example.org"), "") << "a colleague";
+    EXPECT_EQ(namedFor(cafe), all);
+    campaign().SetDirty(false);
+  }
+  campaign().Content.SetSource("<p>Coffee</p>" + campaign().Content.GetSource());
+  MakeList(3);
+  campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = cafe; });
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(named, all);
+  EXPECT_EQ(namedFor(cafe), "");
+  EXPECT_EQ(namedFor("info@hotel.example"), "www.gifts.example|gold (example.org, cafe.example)");
+}
+
 /// An agency writes the next customer's letter in a copy of the last one's campaign, whether that was sent or not.
 TEST_F(SendSession, PeopleOfAnotherCustomerAreNamedUntilHeHasWrittenToThem) {
   std::string named;
