@@ -260,7 +260,7 @@ static std::string LinkTo(const std::string &answers, const TMessageContent &con
   const auto isIn = [&](const std::string &text) {
     return std::ranges::any_of(all, [&](const std::string &each) { return PosFromNoCase(each, text) != text.npos; });
   };
-  if (isIn(header.ReplyToMail) || isIn(header.CcMail) || isIn(header.ConfirmMail)) return "";
+  if (!content.HasHtml() || isIn(header.ReplyToMail) || isIn(header.CcMail) || isIn(header.ConfirmMail)) return "";
   const auto link = std::ranges::find_if(content.ContentLinks(), isIn);
   return link == content.ContentLinks().end() ? "" : SelectorOf(*link);
 }

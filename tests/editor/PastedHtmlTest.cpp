@@ -1,4 +1,7 @@
 #include "editor/PastedHtml.h"
+#include "editor/RulesOfTexts.h"
+#include "session/Senders.h"
+#include "support/TestSession.h"
 #include <chrono>
 #include <gmock/gmock.h>
 
@@ -47,6 +50,25 @@ TEST(PastedHtml, TellsStrangersByWhateverServersHearOf) {
     EXPECT_TRUE(TellsStrangers(html)) << html;
   for (const char *html : {"https://e.org/?p={Phone}", "<a href='https://e.org/'>{Phone}</a>", "<img src='data:,x'>"})
     EXPECT_FALSE(TellsStrangers(html)) << html;
+}
+
+TEST(PastedHtml, APieceForAnotherCompanyIsKnownAsItsOwn) {
+  const std::string link = "<a href='https://e.org/?p={Phone}'>a</a>";
+  const struct {
+    std::string Html, Owners;
+    bool IsOfOthers;
+  } cases[] = {{link, "shoes.example", true},
+               {"{ref_gold}", "shoes.example", true},
+               {"<p>Hello", "shoes.example", false},
+               {link + "{ref_gold}", "shoes.example scarfs.example", false}};
+  for (const auto &[html, owners, isOfOthers] : cases) {
+    TTestSession session;
+    session.Campaign.Content.Change(
+        [](TMessageRecords &message) { message.HeaderInfos.FromMail = "a@scarfs.example"; });
+    session.Copied.Owners = owners;
+    NotePasted(html, true, session);
+    EXPECT_EQ(IsMessageOfOthers(session.Campaign), isOfOthers) << html;
+  }
 }
 
 TEST(PastedHtml, ALongLinkTakesAMoment) {

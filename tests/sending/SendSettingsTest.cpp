@@ -574,6 +574,17 @@ TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
   EXPECT_FALSE(shows("SectionSendParamsBounces")) << "a campaign was sent with it before";
 }
 
+TEST_F(Checklist, LeadsToTheLinkThatTellsStrangersWhoWantsNoMore) {
+  const std::string link = "mailto:stop@agency.example?subject=Unsubscribe";
+  session.Campaign.Content.SetSource("<a href=\"" + link + "\">No more</a>");
+  const auto toMend = [&] { return TChecklist(session, recipients, true, {}).FieldToMend("headeranswers"); };
+  EXPECT_EQ(toMend(), "a[href=\"" + link + "\"]");
+  session.Campaign.Content.Change(
+      [](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = "stop@agency.example"; });
+  session.Campaign.Open(session.Campaign.Copy(), false);
+  EXPECT_EQ(toMend(), "") << "it stands in the header";
+}
+
 TEST_F(Checklist, NamesStrangersWhoWouldGetTheAnswers) {
   session.Campaign.Content.Change([](TMessageRecords &message) {
     message.HeaderInfos.FromMail = "shop@valbelle.example";
