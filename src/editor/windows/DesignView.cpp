@@ -1,7 +1,6 @@
 #include "editor/windows/DesignView.h"
 #include "campaign/ForeignFiles.h"
 #include "editor/FontSizes.h"
-#include "editor/PastedHtml.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/EditorPaste.h"
