@@ -119,7 +119,11 @@ std::vector<std::shared_ptr<TUnsavedCopy>> TUnsavedCopy::Left(const std::string 
 std::string TUnsavedCopy::Folder() const { return path_ + LastFolder(note_.Folder) + "/"; }
 
 std::string TUnsavedCopy::PlaceOfList(const std::string &campaignFolder) const {
-  return note_.HasList ? path_ + listFolder : campaignFolder;
+  return note_.HasList || !FileExists(campaignFolder + CampaignFile::Recipients) ? path_ + listFolder : campaignFolder;
+}
+
+bool TUnsavedCopy::HasPeople(const std::string &campaignFolder) const {
+  return !note_.People || FileExists(PlaceOfList(campaignFolder) + CampaignFile::Recipients);
 }
 
 std::string TUnsavedCopy::MakeWhole(const std::string &campaignFolder) const {
@@ -151,22 +155,18 @@ void TUnsavedCopy::Write(const TCampaignDocument &now, const TKeptFiles *files) 
   const bool hasSameList = AreSame(list_, now.Recipients);
   if (text == text_ && hasSameList) return;
   if (path_.empty()) Make();
-  const size_t size = text.size() + (hasSameList ? 0 : 2 * now.Recipients.TextBytes());
-  if (std::error_code error; std::filesystem::space(path_, error).available < roomForOthers + size && !error)
-    throw EFileError(path_, ENOSPC);
+  RefuseWithoutRoom(text.size());
 
   note_.Folder = now.Folder;
   MakeCampaignFolders(Folder());
-  TNobody nobody;
-  TCampaignDocument part = now;
   if (!hasSameList) {
-    part.Folder = path_ + listFolder;
-    ForcePath(part.Folder);
-    part.SaveRecipients(nobody);
+    WriteList(now);
     list_ = now.Recipients;
     listDigest_ = DigestOf(list_);
     note_.HasList = true;
   }
+  TNobody nobody;
+  TCampaignDocument part = now;
   part.Recipients = TDataList();
   part.Save(Folder(), nobody);
   text_ = std::move(text);
@@ -177,6 +177,26 @@ void TUnsavedCopy::Write(const TCampaignDocument &now, const TKeptFiles *files) 
   WriteNote();
   CopyFilesBesideText(now.Folder, Folder());
   if (files) files->PutBack(Folder());
+  if (FileExists(path_ + listFolder + CampaignFile::Recipients)) return;
+  try {
+    WriteList(now);
+  } catch (const ETovarelle &) {
+    // The campaign has it, for as long as it is there.
+  }
+}
+
+void TUnsavedCopy::RefuseWithoutRoom(size_t bytes) const {
+  if (std::error_code error; std::filesystem::space(path_, error).available < roomForOthers + bytes && !error)
+    throw EFileError(path_, ENOSPC);
+}
+
+void TUnsavedCopy::WriteList(const TCampaignDocument &now) const {
+  RefuseWithoutRoom(2 * now.Recipients.TextBytes());
+  TNobody nobody;
+  TCampaignDocument part = now;
+  part.Folder = path_ + listFolder;
+  ForcePath(part.Folder);
+  part.SaveRecipients(nobody);
 }
 
 void TUnsavedCopy::WriteNote() {

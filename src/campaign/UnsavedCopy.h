@@ -7,7 +7,8 @@
 //     .working      locked while a program keeps it up to date
 //     <name>/       a campaign's folder with pictures and attachments, which others may throw out of the campaign while no
 //                   saved text names them
-//     .list/        its list, unless that is the saved one: a long one is written only when it has changed
+//     .list/        its list: a long one is written only when it has changed. That of the campaign comes before the saved one,
+//                   which is there in case that somebody deletes the campaign
 #pragma once
 #include "base/LockFile.h"
 #include "campaign/CampaignDocument.h"
@@ -36,12 +37,14 @@ public:
     std::string Folder, Id; // of the campaign: its place and its record
     TDateTime Time;
     int People = 0;
-    bool HasList = false;
+    bool HasList = false;        // another than the saved one
     std::string Text, SavedText; // digests
   };
   const TNote &Note() const { return note_; }
   /// The folder whose list it goes with.
   std::string PlaceOfList(const std::string &campaignFolder) const;
+  /// Else its list has gone with the campaign.
+  bool HasPeople(const std::string &campaignFolder) const;
   /// Gives the folder of a campaign that needs no other.
   std::string MakeWhole(const std::string &campaignFolder) const;
 
@@ -59,6 +62,8 @@ private:
   std::string Folder() const;
   void Make();
   void WriteNote();
+  void RefuseWithoutRoom(size_t bytes) const;
+  void WriteList(const TCampaignDocument &now) const;
 
   std::string ownData_, path_; // the latter is empty until it is on the disk
   std::unique_ptr<TLockFile> lock_;

@@ -606,6 +606,14 @@ std::string TCampaigns::PlaceOfFiles() const {
 }
 
 /// The campaign as it is here, under another name; the stored one stays what it is.
+/// Files that the message of the new campaign should have.
+static void TellMissing(TWorkspace &workspace) {
+  const TCampaign &campaign = workspace.Campaign;
+  std::vector<std::string> missing = campaign.Content.OwnFiles();
+  std::erase_if(missing, [&](const std::string &name) { return FileExists(campaign.Folder + name); });
+  TellLeftOut(workspace.Ask, missing, "qsFilesNotSaved");
+}
+
 bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
@@ -622,9 +630,7 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
   if (!MakeCopy(document, source, folder, copyFiles, reached)) return false;
   TellLeftOut(w_.Ask, leftOut);
-  std::vector<std::string> missing = w_.Campaign.Content.OwnFiles();
-  std::erase_if(missing, [&](const std::string &name) { return FileExists(folder + name); });
-  TellLeftOut(w_.Ask, missing, "qsFilesNotSaved");
+  TellMissing(w_);
   return true;
 }
 
@@ -685,7 +691,9 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
 }
 
 bool TCampaigns::CreateFromUnsaved(const std::string &copy) {
-  return CreateFrom(copy, nullptr, CopiedPeople::All, Reached::Keep);
+  if (!CreateFrom(copy, nullptr, CopiedPeople::All, Reached::Keep)) return false;
+  TellMissing(w_);
+  return true;
 }
 
 bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, CopiedPeople people, Reached reached) {
@@ -712,6 +720,7 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
         KeepOwners(document, document.Preferences);
         if (list) document.Recipients = *list;
         else if (reached == Reached::Forget) DropFormerAddresses(document.Recipients);
+        else document.Reached.Remember(document.Recipients); // the record doesn't know everybody
         if (reached == Reached::Forget)
           document.Preferences.MaxCount = 0; // else the next newsletter reaches a few only
         if (people == CopiedPeople::Nobody) {

@@ -147,8 +147,10 @@ bool TUnsavedWork::LeaveForLater() {
 
 void TUnsavedWork::Drop() {
   timer_.stop();
-  if (copy_) copy_->Drop();
-  copy_.reset();
+  if (!copy_) return;
+  copy_->Drop();
+  // Deleting a long list takes a moment.
+  w_.Jobs.Start<bool>([copy = std::exchange(copy_, nullptr)](TJob &, bool &) mutable { copy.reset(); }, {}).Detach();
 }
 
 void TUnsavedWork::DropLeft(const std::string &folder) {
@@ -206,6 +208,19 @@ void TUnsavedWork::Restore(const std::shared_ptr<TUnsavedCopy> &left, const std:
   copy_ = left;
 }
 
+bool TUnsavedWork::MakeCampaignOf(const TUnsavedCopy &left) {
+  const std::string place = left.Note().Folder;
+  std::string whole;
+  try {
+    w_.Campaigns.RunLong(Loc("qsOpeningCampaign"), left.PlaceOfList(place),
+                         [&](TProgress *) { whole = left.MakeWhole(place); });
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
+    return false;
+  }
+  return w_.Campaigns.CreateFromUnsaved(whole);
+}
+
 void TUnsavedWork::OfferOfDeleted() {
   for (const auto &left : TUnsavedCopy::Left(w_.Folders.ApplicationData())) {
     const TUnsavedCopy::TNote &note = left->Note();
@@ -216,13 +231,14 @@ void TUnsavedWork::OfferOfDeleted() {
           return LiesThere(w_.Folders.Campaigns + campaign.Name + "/", note.Id); // it was renamed
         }))
       continue;
-    const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsUnsavedOfDeleted", LastFolder(note.Folder),
-                                                       DateAndTimeInWords(note.Time), note.People),
-                                     .caption = Loc("qsDialogCaptionAttention"),
-                                     .acts = {"qsUnsavedAsNew", "qsUnsavedDelete"},
-                                     .leave = "qsLater",
-                                     .destroys = true});
+    const char *text = left->HasPeople(note.Folder) ? "qsUnsavedOfDeleted" : "qsUnsavedWithoutPeople";
+    const TAct act =
+        AskAct(w_.Ask, {.text = LocFormat(text, LastFolder(note.Folder), DateAndTimeInWords(note.Time), note.People),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .acts = {"qsUnsavedAsNew", "qsUnsavedDelete"},
+                        .leave = "qsLater",
+                        .destroys = true});
     if (!act) continue;
-    if (act == "qsUnsavedDelete" || w_.Campaigns.CreateFromUnsaved(left->MakeWhole(note.Folder))) left->Drop();
+    if (act == "qsUnsavedDelete" || MakeCampaignOf(*left)) left->Drop();
   }
 }

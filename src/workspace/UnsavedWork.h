@@ -52,6 +52,7 @@ private:
   void RowChanged(const TRow &) override { KeepSoon(); }
   bool MayKeep() const;
   void Restore(const std::shared_ptr<TUnsavedCopy> &left, const std::string &savedText);
+  bool MakeCampaignOf(const TUnsavedCopy &left);
 
   TWorkspace &w_;
   QTimer timer_;

@@ -13,6 +13,8 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 
+using testing::AllOf;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::SizeIs;
@@ -210,4 +212,44 @@ TEST_F(UnsavedWork, FollowsARenamedCampaignAndOutlivesADeletedOne) {
   ask.Answer(Modal::Yes); // "Delete"
   Campaigns().DestroyCampaign(Folder("Again"));
   EXPECT_EQ(Copies(), 0U) << "who deletes a campaign isn't asked about it later";
+}
+
+TEST_F(UnsavedWork, AllOfADeletedCampaignComesBackWithItsText) {
+  Campaign().Reached.SetState(Campaign().Recipients.Get(0), SentState::Sent);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string picture = CopyFile2Campaign(Folder("Spring"), "new.png", "picture");
+  Write(("Mine <img src=\"" + FileUrl(picture) + "\">").c_str());
+  Keep();
+  const std::string people = People();
+  workspace.reset();
+  DelTree(Folder("Spring"));
+  EndAndStart();
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  ask.AnswerText("Again");
+  Campaigns().Unsaved().OfferOfDeleted();
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("with 2 recipients")));
+  EXPECT_THAT(Html(), HasSubstr("Mine"));
+  EXPECT_EQ(People(), people);
+  EXPECT_EQ(Campaign().SentCount(), 1);
+  EXPECT_EQ(ReadFile(Folder("Again") + "Html/Included/new.png"), "picture");
+}
+
+TEST_F(UnsavedWork, WhatWentWithADeletedCampaignIsNamed) {
+  const std::string picture = CopyFile2Campaign(Folder("Spring"), "new.png", "picture");
+  Write(("Mine <img src=\"" + FileUrl(picture) + "\">").c_str());
+  Keep();
+  workspace.reset();
+  DelTree(Folder("Spring"));
+  EndAndStart();
+  for (const char *name : {"Recipients.txt", "new.png"}) // there was no room for them
+    for (const std::string &file : GetFiles(workspace->Folders.ApplicationData() + "Unsaved/", name, true))
+      DeleteFile(file);
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  ask.AnswerText("Again");
+  Campaigns().Unsaved().OfferOfDeleted();
+  EXPECT_THAT(ask.Asked,
+              AllOf(Contains(HasSubstr("2 recipients went with the campaign")), Contains(HasSubstr("new.png"))));
+  EXPECT_THAT(Html(), HasSubstr("Mine"));
 }
