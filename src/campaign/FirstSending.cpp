@@ -1,5 +1,7 @@
 #include "campaign/FirstSending.h"
+#include "base/Errors.h"
 #include "campaign/CampaignPreferences.h"
+#include "campaign/Record.h"
 #include "shared/Strings.h"
 #include <cstdio>
 #include <cstdlib>
@@ -41,6 +43,15 @@ TDateTime FirstSending(std::string_view stamp, std::string_view zone) {
   const TDateTime sent = ReadStamp(stamp);
   const std::optional<int> minutes = ReadZone(zone);
   return sent && minutes ? UTCToLocal(IncMinute(sent, -*minutes)) : sent;
+}
+
+bool IsPlanned(TDateTime firstSending, const TRecordPlaces &record) {
+  if (firstSending <= TDateTime::Now()) return false;
+  try {
+    return LastBegun(record) * 1000 < LocalToUTC(firstSending).Milliseconds();
+  } catch (const EFileError &) {
+    return true;
+  }
 }
 
 TDateTime ByClockOf(std::string_view zone, TDateTime utc) {

@@ -8,6 +8,7 @@
 #include <string_view>
 
 struct TCampaignPreferences;
+struct TRecordPlaces;
 
 void SetFirstSending(TCampaignPreferences &settings, TDateTime here);
 /// And how many were sent since.
@@ -15,6 +16,8 @@ void ForgetFirstSending(TCampaignPreferences &settings);
 /// By the clock of this machine; none for a campaign that was never sent.
 TDateTime FirstSending(std::string_view stamp, std::string_view zone);
 TDateTime FirstSending(const TCampaignPreferences &settings);
+/// That sending is still to come. Who sends now may have a clock that is ahead of this one.
+bool IsPlanned(TDateTime firstSending, const TRecordPlaces &record);
 /// The other way round: what the clock with that zone shows.
 TDateTime ByClockOf(std::string_view zone, TDateTime utc);
 /// What clock and calendar of the sender showed, for texts that have to stay the same everywhere.

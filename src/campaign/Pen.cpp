@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
+#include "campaign/RecordFile.h"
 #include "shared/Machine.h"
 #include "shared/Strings.h"
 #include <fmt/format.h>
@@ -14,7 +15,7 @@ constexpr const char *penNoteName = ".pen";
 std::string LockNameOf(const std::string &word) { return std::string(penNoteName) + "-" + word; }
 
 struct TPenNote {
-  std::string Word, Person;
+  std::string Word, Person, Computer;
 };
 
 /// A missing or unreadable one names nobody.
@@ -22,10 +23,14 @@ TPenNote ReadPenNote(const std::string &folder) {
   try {
     const std::vector<std::string> lines = StringToList(ReadFileIfExists(folder + penNoteName).value_or(""), '\n');
     const bool isWord = !lines.empty() && lines[0].find_first_not_of("0123456789abcdef") == std::string::npos;
-    if (lines.size() >= 2 && isWord) return {lines[0], lines[1]};
+    if (lines.size() >= 2 && isWord) return {lines[0], lines[1], lines.size() > 2 ? lines[2] : ""};
   } catch (const EFileError &) {
   }
   return {};
+}
+
+TPen::THolder HolderOf(const TPenNote &note, const std::string &folder) {
+  return {note.Person, UTCToLocal(TDateTime::FromUnixTime(FileTime(folder + penNoteName) / 1'000'000))};
 }
 
 TPen::THeld HolderIn(const std::string &folder) {
@@ -33,7 +38,7 @@ TPen::THeld HolderIn(const std::string &folder) {
   const std::string lock = LockNameOf(note.Word);
   if (note.Word.empty() || !FileExists(folder + lock)) return std::nullopt;
   if (!TLockFile(folder, lock, TLockFile::Kind::Alone).IsTaken()) return std::nullopt; // his program has ended
-  return TPen::THolder{note.Person, UTCToLocal(TDateTime::FromUnixTime(FileTime(folder + penNoteName) / 1'000'000))};
+  return HolderOf(note, folder);
 }
 
 } // namespace
@@ -47,7 +52,7 @@ TPen::TTaken TPen::Try(const std::string &folder, bool takesOver) {
   if (!taken.Lock->IsHeld()) return taken;
   if (!takesOver && (taken.Holder = HolderIn(folder))) return taken;
   try {
-    WriteFile(folder + penNoteName, word + "\n" + GetPersonHere() + "\n");
+    WriteFile(folder + penNoteName, word + "\n" + GetPersonHere() + "\n" + ThisComputer() + "\n");
     taken.Word = word;
   } catch (const EFileError &) {
     // Saving says what is wrong with the folder.
@@ -103,4 +108,11 @@ bool TPen::IsOurs() const { return WasTaken() && ReadPenNote(folder_).Word == wo
 
 TPen::THeld TPen::OtherHolder(const std::string &folder) const {
   return folder == folder_ && IsOurs() ? std::nullopt : HolderIn(folder);
+}
+
+TPen::THeld TPen::OtherWriter(const std::string &folder) const {
+  if (THeld holder = OtherHolder(folder)) return holder;
+  const TPenNote note = ReadPenNote(folder);
+  if (note.Computer.empty() || note.Computer == ThisComputer()) return std::nullopt; // here the lock tells
+  return HolderOf(note, folder);
 }

@@ -2,7 +2,7 @@
 // It is taken with the first change, on a worker, since nobody waits for a disk while typing; and kept until the change is
 // saved or given up. A program that ends lets go of it; one that hangs, or sleeps over a weekend, has it taken over.
 //
-//   ".pen"        names who has it: a word drawn for this one time, then the person. Its time is the disk's own, since
+//   ".pen"        names who has it: a word drawn for this one time, the person, the computer. Its time is the disk's own, since
 //                 clocks of computers differ
 //   ".pen-WORD"   empty, and locked for as long as that program runs. Who writes into a file that he holds locked is refused
 //                 by some network drives, so nothing ever stands in it. Who has begun to write, and hasn't got the pen,
@@ -44,6 +44,8 @@ public:
   bool IsOurs() const;
   /// Another program, perhaps this person's own.
   THeld OtherHolder(const std::string &folder) const;
+  /// Also who has changes on another computer that no lock reaches: a tool copies the folder, or his program was killed.
+  THeld OtherWriter(const std::string &folder) const;
 
 private:
   struct TTaken {

@@ -154,6 +154,14 @@ std::set<std::string> ComputersOf(const std::string &folder) {
   return computers;
 }
 
+int64_t LastBegun(const TRecordPlaces &places) {
+  int64_t last = 0;
+  for (const std::string &path : FilesOf(places.Shared))
+    if (const std::vector<std::string> head = HeadOf(path); !head.empty())
+      last = std::max<int64_t>(last, std::strtoll(head[0].c_str(), nullptr, 16)); // up to the "-"
+  return last;
+}
+
 std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
                                             const std::vector<std::string> &message) {
   constexpr size_t threads = 16; // on a share each waits for the server: they wait together

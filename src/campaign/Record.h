@@ -66,6 +66,8 @@ int64_t SizeOfRecord(const TRecordPlaces &places);
 std::string SizesOfRecord(const TRecordPlaces &places);
 /// Who has added to it: as they stand in its files.
 std::set<std::string> ComputersOf(const std::string &folder);
+/// When a program last began to add to it, by its own clock: seconds since 1970. Throws EFileError.
+int64_t LastBegun(const TRecordPlaces &places);
 /// Of all campaigns that this message was sent with, by one of its digests: their ids.
 std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
                                             const std::vector<std::string> &message);

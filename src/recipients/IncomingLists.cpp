@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/Record.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
@@ -787,7 +788,7 @@ bool TIncomingLists::KeepReached(TImportedList &imported, std::vector<std::strin
   TAct act = "qsKeepReachedYes";
   if (forgotten) {
     const TDateTime first = FirstSending(campaign_.Preferences);
-    const bool isPlanned = first > TDateTime::Now(); // nobody has received it yet
+    const bool isPlanned = IsPlanned(first, campaign_.RecordPlaces()); // nobody has received it yet
     act = AskAct(ask_, {.text = isPlanned ? LocFormat("qsKeepPlanned", DateAndTimeInWords(first), forgotten)
                                           : LocFormat("qsKeepReached", forgotten),
                         .caption = Loc("qsDialogCaptionAttention"),

@@ -33,6 +33,7 @@
 #include "workspace/BlockedPeople.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/KnownCampaigns.h"
@@ -317,6 +318,9 @@ bool TCampaignArchives::ConfirmArchiveInLot(const std::vector<std::string> &name
   for (size_t i = 0; i < std::min(shownNames, names.size()); ++i) list += "\n\t" + names[i];
   if (names.size() > shownNames) list += "\n\t...";
   const TFolders &folders = w_.Folders;
+  for (const std::string &name : names)
+    if (const std::string changes = w_.Watch.OthersChanges(folders.Campaigns + name + "/"); !changes.empty())
+      list += "\n\n" + changes;
   if (folders.Blacklists == folders.Campaigns + ListsOfCampaigns && folders.Archives == TFolders::Defaults().Archives)
     list += "\n\n" + LocFormat("qsArchiveLeavesColleagues", folders.Archives);
   return !names.empty() && AskAct(w_.Ask, {.text = Loc("qsConfirmArchiveInLot") + "\n" + list,

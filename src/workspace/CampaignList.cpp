@@ -100,8 +100,9 @@ TCampaignSummary SummaryOf(const std::string &campaign) {
   if (ini->Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini->ReadInteger("Others", "DestCount"));
   const TDateTime first =
       FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
-  if (first > TDateTime::Now()) summary.Planned = first, summary.SendCount = 0; // the platform may have all its people
-  else if (summary.SendCount) summary.FirstSend = first;                        // else a plan came to nothing
+  if (IsPlanned(first, RecordPlacesOf(campaign, RecordIdOf(campaign))))
+    summary.Planned = first, summary.SendCount = 0;      // the platform may have all its people
+  else if (summary.SendCount) summary.FirstSend = first; // else a plan came to nothing
   summary.Tracked = IsTracked(*ini);
   return summary;
 }

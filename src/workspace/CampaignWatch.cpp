@@ -151,6 +151,13 @@ void TCampaignWatch::Saved() {
   if (!timer_.isActive()) pen_.LetGo();
 }
 
+std::string TCampaignWatch::OthersChanges(const std::string &campaignFolder) const {
+  const TPen::THeld writer = pen_.OtherWriter(campaignFolder);
+  return writer
+             ? LocFormat("qsOthersChanges", writer->Name, LastFolder(campaignFolder), DateAndTimeInWords(writer->Since))
+             : "";
+}
+
 void TCampaignWatch::SetAway(bool isAway) {
   if (std::exchange(isAway_, isAway) != isAway) ShowNotice();
 }

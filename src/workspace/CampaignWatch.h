@@ -50,6 +50,8 @@ public:
   bool IsAnswering() const;
   /// Undecided since the files couldn't be read, not by the person's choice.
   bool HasFailed() const { return hasFailed_; }
+  /// Before somebody takes the campaign away: who else has changes there that aren't saved; empty when nobody has.
+  std::string OthersChanges(const std::string &campaignFolder) const;
   /// The pen goes on to others in a moment.
   void Saved();
   /// A send has saved what it sends: from here to its end only facts come in. Others may write once messages leave.

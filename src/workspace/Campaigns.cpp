@@ -12,6 +12,7 @@
 #include "campaign/LateFiles.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/Record.h"
 #include "campaign/RowAddress.h"
 #include "campaign/SaveSending.h"
 #include "contents/ConditionalContents.h"
@@ -68,6 +69,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -833,23 +835,29 @@ static std::string WhatStillLeaves(const std::string &folder, const TFolders &fo
   const TIni settings = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
   const TDateTime planned =
       FirstSending(settings.ReadString("Others", "StartSendCmp"), settings.ReadString("Others", "StartSendZone"));
-  if (text.empty() && planned > TDateTime::Now())
+  if (text.empty() && IsPlanned(planned, RecordPlacesOf(folder, RecordIdOf(folder))))
     text = "||" + LocFormat("qsDeletedWontLeave", DateAndTimeInWords(planned));
   return text;
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
-  std::string leaving, doubtful;
+  std::string doubtful;
   NoteBeside(w_, [&] { doubtful = TextOfDoubtful(folder); }); // else a copy takes them for people who have the message
   if (!doubtful.empty()) doubtful = "||" + doubtful;
+  const auto concerns = [&] {
+    const std::string changes = w_.Watch.OthersChanges(folder);
+    return (changes.empty() ? "" : "||" + changes) + WhatStillLeaves(folder, w_.Folders);
+  };
+  std::string told, known = concerns();
   do {
-    leaving = WhatStillLeaves(folder, w_.Folders);
-    if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + leaving + doubtful,
+    told = std::exchange(known, "");
+    if (!AskAct(w_.Ask, {.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + told + doubtful,
                          .caption = Loc("qsDeleteprojectCaption"),
                          .acts = {"qsdestroy"},
                          .destroys = true}))
       return true;
-  } while (WhatStillLeaves(folder, w_.Folders) != leaving); // a colleague has planned it meanwhile
+    known = concerns();
+  } while (!known.empty() && known != told); // a colleague has planned or changed it meanwhile
   const bool wasOpen = folder == w_.Campaign.Folder;
   if (wasOpen) w_.Campaign.LetGo();
   try {

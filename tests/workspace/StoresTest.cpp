@@ -6,6 +6,7 @@
 #include "support/TemporaryFolder.h"
 #include "workspace/CampaignList.h"
 #include "workspace/RecentCampaigns.h"
+#include <QString>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -77,4 +78,14 @@ TEST(CampaignList, NamesDatesAndSummaries) {
   EXPECT_EQ(planned.SendCount, 0) << "the platform has them, nobody has got it";
   EXPECT_EQ(planned.Planned, TDateTime(2999, 3, 5, 11, 30));
   EXPECT_FALSE(planned.FirstSend);
+
+  const TDateTime ahead = IncMinute(TDateTime::Now(), 10); // by the clock of a colleague who sends now
+  settings.WriteString("Others", "StartSendCmp", FormatDateTime("yyyymmddhhnn", ahead));
+  settings.SaveTo(disk / "été/PREFERENCES.INI");
+  EXPECT_TRUE(SummaryOf(disk / "été/").Planned);
+  const std::string id = QString::number(LocalToUTC(ahead).Milliseconds() / 1000, 16).toStdString() + "-3";
+  WriteFile(record + id + ".sent", "sent 1 " + id + " there 1 - 1\n?" + keys + "\n");
+  const TCampaignSummary running = SummaryOf(disk / "été/");
+  EXPECT_FALSE(running.Planned);
+  EXPECT_TRUE(running.FirstSend);
 }

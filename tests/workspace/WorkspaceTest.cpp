@@ -511,6 +511,11 @@ TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
   EXPECT_TRUE(Campaigns().DestroyCampaign(Folder("Gone")));
   EXPECT_THAT(ask.Asked.back(), HasSubstr("waiting at the sending platform"));
   EXPECT_TRUE(DirectoryExists(Folder("Gone")));
+  WriteFile(Folder("Kept") + ".pen", "12ab\nBob Miller (office-2)\nanother-computer\n");
+  ask.Answer(Modal::No);
+  EXPECT_TRUE(Campaigns().DestroyCampaign(Folder("Kept")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Bob Miller (office-2) began to change"));
+  DeleteFile(Folder("Kept") + ".pen");
 
   ask.Answer(Modal::Yes);
   dialogs.Next = "Kept";
