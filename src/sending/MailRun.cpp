@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "campaign/CampaignFiles.h"
 #include "campaign/FolderState.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/ReachedPeople.h"
@@ -11,7 +10,6 @@
 #include "sending/smtp/ServerAnswer.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
-#include "shared/Logs.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
@@ -28,8 +26,6 @@ constexpr size_t AnnouncedGroup = 100;
 
 /// Somebody who tries their settings waits for the answer.
 constexpr std::chrono::milliseconds TestRetryPause{400};
-
-std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
 
 } // namespace
 
@@ -511,11 +507,7 @@ void TMailRun::TakeLater(TBatch &batch) {
 }
 
 void TMailRun::Log(const TLetter &letter, std::string_view result) {
-  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
-  const std::string subject = subject_->text.Render(&letter.Recipient);
-  WriteLog(plan_.CampaignFolder + CampaignFile::Journal, Quoted(letter.Address) + "," +
-                                                             Quoted(Replace(subject, "\"", "'")) + "," +
-                                                             Quoted(Replace(result, "\"", "'")));
+  if (plan_.WriteJournal) journal_.Write(letter.Address, subject_->text.Render(&letter.Recipient), result);
 }
 
 void TMailRun::RestIfDue() {

@@ -21,6 +21,7 @@
 #include "sending/NoticeCopy.h"
 #include "sending/RecipientWalk.h"
 #include "sending/SameMessage.h"
+#include "sending/SendJournal.h"
 #include "sending/SendRun.h"
 #include "sending/TriedPeople.h"
 #include "sending/smtp/SPAM.h"
@@ -142,6 +143,7 @@ private:
   bool IsRelay();
 
   const TMailPlan plan_;
+  TSendJournal journal_{plan_.CampaignFolder};
   bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
   std::unique_ptr<TSendRecord> record_; // none for a test

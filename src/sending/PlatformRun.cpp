@@ -1,7 +1,6 @@
 #include "sending/PlatformRun.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "message/HeaderInfos.h"
@@ -11,10 +10,8 @@
 #include "shared/DebugStore.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
-#include "shared/Logs.h"
 #include "shared/Machine.h"
 #include "shared/MessageProofs.h"
-#include "shared/Strings.h"
 #include <span>
 
 TPlatformRun::TPlatformRun(TMailPlan plan, SendMode engine)
@@ -50,7 +47,8 @@ std::string TPlatformRun::Work() {
       if (status == "OK") progress.Counts.Delivered = count;
       else if (!areWrittenDown_) progress.Counts.Errors = count; // else nobody knows yet
     });
-    if (count > 0) WriteLog(status);
+    if (count > 0 && plan_.WriteJournal)
+      journal_.Write(addresses_.front() + " ... " + addresses_.back(), SubjectOf(plan_.Message), status);
   } catch (const EAbort &) {
     stopped_ = true;
   } catch (const std::exception &error) {
@@ -145,12 +143,4 @@ void TPlatformRun::Conclude(MessageFate fate) {
 bool TPlatformRun::TakeBack() {
   if (!std::exchange(areWrittenDown_, false)) return true;
   return record_->Conclude(MessageFate::Refused);
-}
-
-void TPlatformRun::WriteLog(std::string_view status) const {
-  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
-  const auto quoted = [](std::string_view text) { return "\"" + Replace(text, "\"", "'") + "\""; };
-  ::WriteLog(plan_.CampaignFolder + CampaignFile::Journal, quoted(addresses_.front() + " ... " + addresses_.back()) +
-                                                               "," + quoted(SubjectOf(plan_.Message)) + "," +
-                                                               quoted(status));
 }

@@ -6,6 +6,7 @@
 #pragma once
 #include "message/DataLines.h"
 #include "sending/MailRun.h"
+#include "sending/SendJournal.h"
 #include "sending/SendRun.h"
 #include "shared/WorkFolder.h"
 #include <memory>
@@ -38,9 +39,9 @@ private:
   std::string Work() override;
   void WriteRecipients(const TDataLines &lines, const std::string &file);
   std::string Prepare();
-  void WriteLog(std::string_view status) const;
 
   const TMailPlan plan_;
+  TSendJournal journal_{plan_.CampaignFolder};
   std::unique_ptr<TSendRecord> record_; // none for a test; nobody else sends while we have it
   std::unique_ptr<TWorkFolder> work_;   // while it runs
   std::vector<std::string> addresses_;

@@ -12,6 +12,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/Workspace.h"
+#include <filesystem>
 
 namespace {
 
@@ -48,7 +49,8 @@ std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
     if (SaveSending(campaign, workspace.Ask) && isListSaved) campaign.SetDirty(false);
     return "";
   }
-  const std::string name = campaign.Name(), place = PlaceNow(campaign, workspace.Folders.Campaigns);
+  const std::string former = campaign.Folder, name = campaign.Name(),
+                    place = PlaceNow(campaign, workspace.Folders.Campaigns);
   if (place.empty() && !hasReachedPeople) return LocFormat("qsSendFolderGone", name);
   const std::string folder =
       !place.empty()
@@ -60,8 +62,11 @@ std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
     sending.Folder = place;
     if (!place.empty()) ConfirmSession(campaign, place);
     const bool isStored = place.empty() ? SaveAnew(workspace, folder) : SaveSending(sending, workspace.Ask);
-    if (isStored && workspace.Campaigns.Open(folder, place.empty()))
+    if (isStored && workspace.Campaigns.Open(folder, place.empty())) {
+      std::error_code ignored;
+      std::filesystem::remove(former, ignored); // its name is free again when nothing is left there
       return LocFormat(place.empty() ? "qsSentFolderDeleted" : "qsSentFolderMoved", name, LastFolder(folder));
+    }
   } catch (const ETovarelle &error) {
     workspace.Ask.Tell(error.what(), Picture::Error);
   }

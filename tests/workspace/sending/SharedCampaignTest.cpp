@@ -100,6 +100,19 @@ TEST_F(SharedCampaign, ADeletedCampaignIsSavedAnewWithThoseWhoHaveIt) {
   EverybodyHasItOnce(300);
 }
 
+TEST_F(SharedCampaign, NothingIsLeftOfACampaignThatAToolDeletesDuringItsSend) {
+  MakeList(100);
+  After(37, [this] { // not the marks of the program that has it open
+    for (const auto &entry : std::filesystem::directory_iterator(Folder()))
+      if (!entry.path().filename().string().starts_with('.')) std::filesystem::remove_all(entry);
+  });
+  const std::string former = Folder();
+  Send();
+  EXPECT_NE(campaign().Folder, former);
+  EXPECT_FALSE(DirectoryExists(former));
+  EXPECT_EQ(campaign().SentCount(), static_cast<int>(server.Mails().size()));
+}
+
 TEST_F(SharedCampaign, TheEndOfASendAsksNothingAndLeavesTheOthersWork) {
   MakeList(100);
   AfterAsPerson(30, [this] {
