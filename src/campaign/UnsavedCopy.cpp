@@ -119,11 +119,12 @@ std::vector<std::shared_ptr<TUnsavedCopy>> TUnsavedCopy::Left(const std::string 
 std::string TUnsavedCopy::Folder() const { return path_ + LastFolder(note_.Folder) + "/"; }
 
 std::string TUnsavedCopy::PlaceOfList(const std::string &campaignFolder) const {
-  return note_.HasList || !FileExists(campaignFolder + CampaignFile::Recipients) ? path_ + listFolder : campaignFolder;
+  const bool hasOther = !campaignFolder.empty() && FileExists(campaignFolder + CampaignFile::Recipients);
+  return note_.HasList || !hasOther ? path_ + listFolder : campaignFolder;
 }
 
-bool TUnsavedCopy::HasPeople(const std::string &campaignFolder) const {
-  return !note_.People || FileExists(PlaceOfList(campaignFolder) + CampaignFile::Recipients);
+bool TUnsavedCopy::HasPeople() const {
+  return !note_.People || FileExists(path_ + listFolder + CampaignFile::Recipients);
 }
 
 std::string TUnsavedCopy::MakeWhole(const std::string &campaignFolder) const {

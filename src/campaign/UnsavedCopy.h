@@ -41,10 +41,10 @@ public:
     std::string Text, SavedText; // digests
   };
   const TNote &Note() const { return note_; }
-  /// The folder whose list it goes with.
+  /// The folder whose list it goes with. Empty for a campaign that is gone: another one may have taken its place.
   std::string PlaceOfList(const std::string &campaignFolder) const;
-  /// Else its list has gone with the campaign.
-  bool HasPeople(const std::string &campaignFolder) const;
+  /// Else they go with the campaign.
+  bool HasPeople() const;
   /// Gives the folder of a campaign that needs no other.
   std::string MakeWhole(const std::string &campaignFolder) const;
 

@@ -293,8 +293,14 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges(Purpose purpose) {
   if (const std::string page = campaign.Folder + CampaignFile::Html;
       !FileExists(page)) { // nothing can be read without it
     if (!AreFilesThere(w_.Ask, campaign.Folder)) return PutOffLate(TSeenFiles::In(campaign.Folder));
-    if (!FileExists(page))
-      WriteFile(page, EncodeStored(campaign.Stored().Content.GetSource(), campaign.Stored().CodePage()));
+    try {
+      if (!FileExists(page))
+        WriteFile(page, EncodeStored(campaign.Stored().Content.GetSource(), campaign.Stored().CodePage()));
+    } catch (const EFileError &error) { // its share has gone just now
+      hasFailed_ = true;
+      w_.Ask.Tell(error.what(), Picture::Error);
+      return Found::Undecided;
+    }
   }
   TakeOverSending(w_);
   putOff_.reset();

@@ -209,11 +209,10 @@ void TUnsavedWork::Restore(const std::shared_ptr<TUnsavedCopy> &left, const std:
 }
 
 bool TUnsavedWork::MakeCampaignOf(const TUnsavedCopy &left) {
-  const std::string place = left.Note().Folder;
   std::string whole;
   try {
-    w_.Campaigns.RunLong(Loc("qsOpeningCampaign"), left.PlaceOfList(place),
-                         [&](TProgress *) { whole = left.MakeWhole(place); });
+    w_.Campaigns.RunLong(Loc("qsOpeningCampaign"), left.PlaceOfList(""),
+                         [&](TProgress *) { whole = left.MakeWhole(""); });
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return false;
@@ -231,7 +230,7 @@ void TUnsavedWork::OfferOfDeleted() {
           return LiesThere(w_.Folders.Campaigns + campaign.Name + "/", note.Id); // it was renamed
         }))
       continue;
-    const char *text = left->HasPeople(note.Folder) ? "qsUnsavedOfDeleted" : "qsUnsavedWithoutPeople";
+    const char *text = left->HasPeople() ? "qsUnsavedOfDeleted" : "qsUnsavedWithoutPeople";
     const TAct act =
         AskAct(w_.Ask, {.text = LocFormat(text, LastFolder(note.Folder), DateAndTimeInWords(note.Time), note.People),
                         .caption = Loc("qsDialogCaptionAttention"),

@@ -223,6 +223,8 @@ TEST_F(UnsavedWork, AllOfADeletedCampaignComesBackWithItsText) {
   const std::string people = People();
   workspace.reset();
   DelTree(Folder("Spring"));
+  ForcePath(Folder("Spring") + CampaignFolder::Recipients); // of another one
+  WriteFile(Folder("Spring") + CampaignFile::Recipients, "Email\r\nother@x.example\r\n");
   EndAndStart();
   ask.Asked.clear();
   ask.Answer(Modal::Yes);
