@@ -1,6 +1,5 @@
 #include "recipients/ListRefresh.h"
 #include "campaign/RowAddress.h"
-#include "recipients/Namesakes.h"
 #include "recipients/WhoIsWho.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -24,7 +23,7 @@ std::vector<TAutoUpdateListInfos> InfosOf(std::span<const TFetchedTable> tables)
 class TNewList {
 public:
   TNewList(const TDataList &old, std::span<const TFetchedTable> tables, const TWhoIsWho &who)
-      : old_(old), tables_(tables), infos_(InfosOf(tables)), who_(who), before_(who.Before()),
+      : old_(old), infos_(InfosOf(tables)), who_(who), before_(who.Before()),
         email_(old.GetFieldByContent(ContentKind::Email)), md5_(old.GetFieldByContent(ContentKind::Md5)),
         completes_(std::ranges::any_of(infos_, &TAutoUpdateListInfos::Completion)) {}
 
@@ -72,9 +71,8 @@ public:
 private:
   /// Those columns of the tables that fill none here: of "first_name" and "last_name" the old "name" takes but one.
   void AddNames(TDataList &list) {
-    for (size_t table = 0; table < tables_.size(); ++table) {
-      TDataList people = tables_[table].People;
-      NoteNames(people);
+    for (size_t table = 0; table < infos_.size(); ++table) {
+      const TDataList &people = who_.People(table);
       for (const int column : people.Fields().OfNames())
         if (who_.Fillings()[table].FieldOf(column) == None) {
           const bool isFirst = people.GetFieldContent(column) == ContentKind::FirstName;
@@ -115,7 +113,6 @@ private:
   TRow Add(const TNamed &person, TDataList &list, TReachedPeople &reached) {
     const bool hasIt = HasIt(person, reached);
     const TRow row = list.AddLine(LineOf(person, hasIt ? person.Before : person.Key));
-    if (person.Old != None && IsSuccessor(person, row)) ClearTyped(person, row);
     if (hasIt) {
       row.SetField(md5_, person.Before);
       reached.Restore(row);
@@ -126,25 +123,6 @@ private:
     }
     SetAddress(reached, list, row, person.Address, PersonOfRow::Same);
     return row;
-  }
-
-  /// Somebody else stood at this address until now. Who marries keeps a name, and his number.
-  bool IsSuccessor(const TNamed &person, const TRow &row) const {
-    const TRow former = old_.Get(person.Old);
-    const auto isHis = [&](const std::string &number) {
-      const auto *known = before_.Find(number);
-      return known && known->Key == person.Before;
-    };
-    const bool hasNumber = std::ranges::any_of(
-        person.Numbers, [](const std::string &number) { return !TRenewedPeople::IsOfValues(number); });
-    return (hasNumber ? MayBeOthers(row, former) : HaveOtherNames(row, former)) &&
-           std::ranges::none_of(person.Numbers, isHis);
-  }
-  /// What a person has typed about the other one.
-  void ClearTyped(const TNamed &person, const TRow &row) const {
-    const TFilledColumns &filling = who_.Fillings()[person.Table];
-    for (int field = 0; field < old_.GetfieldCount(); ++field)
-      if (field != email_ && filling[field] == None && !old_.Fields()[field].IsOwn()) row.SetField(field, "");
   }
 
   void NoteMoved(const TNamed &person, std::vector<TMovedPerson> &moved) const {
@@ -165,6 +143,7 @@ private:
     const int first = who_.RowOf(known);
     const bool cameFromOther = before_.CameFromOther(person.Before, person.Table);
     const std::string_view typed = person.Old == None ? TypedFor(person) : "";
+    const bool isSuccessor = who_.IsSuccessor(person);
     line_.clear();
     for (int field = 0; field < old_.GetfieldCount(); ++field) {
       if (field) line_ += '\t';
@@ -174,7 +153,7 @@ private:
         if (first != None) line_ += old_.Get(first).GetField(field);
       } else if (person.Old == None) {
         line_ += ValueOf(typed, old_.getFieldCaption(field));
-      } else if (!(cameFromOther && IsFilled(field))) {
+      } else if (!isSuccessor && !(cameFromOther && IsFilled(field))) {
         line_ += old_.Get(person.Old).GetField(field);
       }
     }
@@ -211,7 +190,6 @@ private:
   }
 
   const TDataList &old_;
-  const std::span<const TFetchedTable> tables_;
   const std::vector<TAutoUpdateListInfos> infos_;
   const TWhoIsWho &who_;
   const TRenewedPeople &before_;

@@ -385,6 +385,10 @@ bool ShareFirstName(const TRow &one, const TRow &other) {
   return HaveWordInCommon(FirstNamesOf(one), FirstNamesOf(other));
 }
 
+bool MayShareFirstName(const TRow &one, const TRow &other) {
+  return MayBeOneName(FirstNamesOf(one), FirstNamesOf(other));
+}
+
 bool MayBeOthers(const TRow &one, const TRow &other) {
   const std::vector<std::string> names = NamesOfRow(one), others = NamesOfRow(other);
   return !std::ranges::includes(names, others) && !std::ranges::includes(others, names);

@@ -19,6 +19,8 @@ bool HaveOtherNames(const TRow &one, const TRow &other);
 bool HaveOtherFirstNames(const TRow &one, const TRow &other);
 /// Who marries keeps it: "Clara Conrad" and "Clara Winter" at one address.
 bool ShareFirstName(const TRow &one, const TRow &other);
+/// Or as two lists write it: "Jörg" is "J." and "Joerg".
+bool MayShareFirstName(const TRow &one, const TRow &other);
 /// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".
 bool MayBeOthers(const TRow &one, const TRow &other);
 /// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay, and so does whose

@@ -319,6 +319,13 @@ void TLastingColumns::FindPlaces() {
   }
 }
 
+bool TLastingColumns::HaveNames() const {
+  const std::vector<bool> areNames = filled_.AreNames();
+  for (size_t i = 0; i < areNames.size(); ++i)
+    if (areNames[i] && places_[i] == None) return false;
+  return true;
+}
+
 std::string TLastingColumns::TraitsInKept(std::string_view kept) const {
   std::string traits;
   for (size_t column = 0; column < changes_.size(); ++column) traits += TraitAt(kept, places_[column]);

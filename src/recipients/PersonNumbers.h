@@ -71,6 +71,8 @@ public:
   void AddKept(const TRow &answer, std::string_view kept);
   /// When all these have been told.
   void FindPlaces();
+  /// False when what was kept has the names in other columns: nobody is known by his town alone.
+  bool HaveNames() const;
   /// Of the traits that an answer gives him.
   std::string TraitsIn(std::string_view traits) const;
   /// Of those that were kept the last time.

@@ -54,6 +54,8 @@ public:
   /// others may be called so.
   static std::string NumberIn(size_t table, std::string_view number);
   static bool IsOfValues(std::string_view number) { return number.size() > 1 && number[1] == '~'; }
+  /// Its column has a name that says so; others may as well hold points.
+  static bool IsCalledNumber(std::string_view number) { return number.substr(1).starts_with("---"); }
   struct TKnown {
     std::string Key, Traits;
   };

@@ -1,9 +1,13 @@
 #include "recipients/WhoIsWho.h"
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
+#include "data/RowsWhere.h"
+#include "recipients/Namesakes.h"
+#include "recipients/SameValues.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <cctype>
 #include <functional>
 #include <utility>
 
@@ -11,16 +15,26 @@ namespace {
 
 constexpr size_t MostNamesakes = 9; // nobody can tell more of them apart
 
+/// "Anna Berg", "Berg, Anna". Empty for half a name, which many have.
+std::string WholeName(const TRow &row) {
+  const std::vector<std::string> words = NamesOfRow(row);
+  std::string name;
+  for (const std::string &word : words) (name += word) += ' ';
+  return words.size() > 1 ? name : "";
+}
+
 } // namespace
 
 TWhoIsWho::TWhoIsWho(const TDataList &old, std::span<const TFetchedTable> tables, std::string_view renewed)
     : old_(old), tables_(tables), before_(renewed), email_(old.GetFieldByContent(ContentKind::Email)),
-      md5_(old.GetFieldByContent(ContentKind::Md5)), next_(static_cast<size_t>(old.GetCount()), None),
-      isMet_(static_cast<size_t>(old.GetCount())) {
+      md5_(old.GetFieldByContent(ContentKind::Md5)), names_(old.Fields().OfNames()),
+      next_(static_cast<size_t>(old.GetCount()), None), isMet_(static_cast<size_t>(old.GetCount())) {
+  people_.reserve(tables.size());
   for (const TFetchedTable &table : tables) {
     if (!table.People.GetCount()) throw ETovarelle(LocFormat("qsSQLNobodyThere", table.Infos.Table));
     fillings_.emplace_back(table.Infos, old);
     if (fillings_.back().Address() == None) throw ETovarelle(Loc("qsSQLNoAddresses"));
+    TakeNames(table.People);
   }
   for (int row = old.GetCount() - 1; row >= 0; --row) {
     const auto [first, isNew] = rows_.emplace(KeyOf(row), row);
@@ -33,6 +47,19 @@ TWhoIsWho::TWhoIsWho(const TDataList &old, std::span<const TFetchedTable> tables
   FindMoved();
   for (TNamed &person : named_) // values have changed there: it is one of those that the others have left
     if (person.Old == None) person.Old = FindRow(person, false);
+}
+
+void TWhoIsWho::TakeNames(const TDataList &table) {
+  TDataList &people = people_.emplace_back(table);
+  const auto eachUnknown = [&](const auto &use) { // what fills a column of names has names
+    for (const int field : names_)
+      if (const int source = fillings_.back()[field];
+          source != None && people.GetFieldContent(source) == ContentKind::None)
+        use(people.Fields()[source], old_.Fields()[field]);
+  };
+  eachUnknown([](TFieldDef &source, const TFieldDef &field) { source.Content = field.Content; });
+  NoteNames(people);
+  eachUnknown([](TFieldDef &source, const TFieldDef &) { source.HasNames = {true}; });
 }
 
 int TWhoIsWho::RowOf(const std::string &key) const {
@@ -70,18 +97,23 @@ void TWhoIsWho::NumberThem() {
         if (!each[i].empty()) person.Numbers.push_back(each[i]);
     }
     areOthers_.push_back(HaveOtherNumbers(table));
+    for (size_t i = first - people.Rows.size(); i < first; ++i)
+      named_[i].IsNumbered = !named_[i].Number.empty() && !IsKnownByValues(named_[i].Number, table);
   }
 }
 
 bool TWhoIsWho::HaveOtherNumbers(size_t table) {
   size_t stayed = 0, same = 0;
+  bool isCalledSo = true;
   for (const TNamed &person : named_) {
     if (person.Table != table || person.Number.empty() || !before_.Has(person.Key)) continue;
     const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
     ++stayed;
+    isCalledSo = TRenewedPeople::IsCalledNumber(person.Number);
     same += known && (known->Key == person.Key || AreSame(person, *known) == TTellingValues::Answer::Yes);
   }
-  return same * 2 < stayed;
+  constexpr size_t few = 10; // of so many one may have got another number; points are others for more
+  return same * 2 < stayed || (!isCalledSo && (stayed - same) * few > stayed);
 }
 
 TTellingValues::Answer TWhoIsWho::AreSame(const TNamed &person, const TRenewedPeople::TKnown &known) {
@@ -103,7 +135,7 @@ std::string TWhoIsWho::KeyOf(int row) const {
 }
 
 void TWhoIsWho::Take(size_t table, int row) {
-  const TRow answer = tables_[table].People.Get(row);
+  const TRow answer = people_[table].Get(row);
   TNamed person{.Table = table, .Row = row};
   person.Address = CorrectEmail(answer.GetField(fillings_[table].Address()));
   person.Key = person.Address.empty() ? fillings_[table].KeyOfAnswer(answer) : KeyOfAddress(person.Address, old_);
@@ -115,11 +147,16 @@ void TWhoIsWho::Take(size_t table, int row) {
 TWhoIsWho::TFound TWhoIsWho::MostLike(const TNamed &person, const std::string &key, int least) const {
   TFound found{.Equal = least - 1};
   const auto first = rows_.find(key);
-  const TRow answer = tables_[person.Table].People.Get(person.Row);
+  const TRow answer = AnswerOf(person);
+  const bool isShared =
+      first != rows_.end() && (next_[static_cast<size_t>(first->second)] != None || byKey_.count(key) > 1);
+  const auto countEqual = [&](int row) { // the names may stand in other columns than before
+    const int equal = fillings_[person.Table].CountEqual(old_.Get(row), answer);
+    return isShared && HasNamesOf(person, row) ? equal + static_cast<int>(names_.size()) : equal;
+  };
   for (int row = first == rows_.end() ? None : first->second; row != None; row = next_[static_cast<size_t>(row)]) {
     if (isMet_[static_cast<size_t>(row)]) continue;
-    if (const int equal = fillings_[person.Table].CountEqual(old_.Get(row), answer); equal > found.Equal)
-      found = {row, equal};
+    if (const int equal = countEqual(row); equal > found.Equal) found = {row, equal};
   }
   return found;
 }
@@ -140,8 +177,82 @@ std::unordered_map<std::string, std::string> TWhoIsWho::KeptKeys() const {
   return kept;
 }
 
+bool TWhoIsWho::IsSuccessor(const TNamed &person) const {
+  if (person.Old == None || HasNamesOf(person, person.Old)) return false;
+  const TRow row = AnswerOf(person), former = old_.Get(person.Old);
+  if (!MayBeOthers(row, former)) return false;
+  if (!person.IsNumbered) return !MayShareFirstName(row, former);
+  const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
+  return !known || known->Key != person.Before;
+}
+
+bool TWhoIsWho::HasNamesOf(const TNamed &person, int row) const {
+  const TRow answer = AnswerOf(person), former = old_.Get(row);
+  const auto isSame = [&](int field) { // most are, to the letter
+    const int source = fillings_[person.Table][field];
+    return source != None && answer.GetField(source) == former.GetField(field);
+  };
+  return std::ranges::all_of(names_, isSame) || NamesOfRow(answer) == NamesOfRow(former);
+}
+
+bool TWhoIsWho::HaveOtherValues(const TNamed &person, int row) const {
+  const TRow answer = AnswerOf(person), former = old_.Get(row);
+  const auto isLetter = [](unsigned char letter) { return std::isalpha(letter) || letter >= 0x80; };
+  bool areOthers = false;
+  for (int field = 0; field < old_.GetfieldCount(); ++field) {
+    const int source = fillings_[person.Table][field];
+    if (source == None || field == email_ || std::ranges::find(names_, field) != names_.end()) continue;
+    const std::string_view before = former.GetField(field), now = answer.GetField(source);
+    if (std::ranges::none_of(before, isLetter) || std::ranges::none_of(now, isLetter) || IsTitle(now)) continue;
+    if (TTraits(before).Text() == TTraits(now).Text()) return false;
+    areOthers = true;
+  }
+  return areOthers;
+}
+
+void TWhoIsWho::TakeRowsByName() {
+  const auto hadThem = [this](const TNamed &person) {
+    for (int row = RowOf(person.Key); row != None; row = next_[static_cast<size_t>(row)])
+      if (HasNamesOf(person, row)) return true;
+    return false;
+  };
+  struct TNamesakes {
+    std::unordered_set<std::string> Come = {}, Gone = {}; // keys
+    std::vector<int> Rows = {};                           // of those who have gone
+  };
+  std::unordered_map<std::string, TNamesakes> names;
+  std::vector<std::pair<TNamed *, const TNamesakes *>> newcomers;
+  for (TNamed &person : named_)
+    if (person.Old == None && !person.IsNumbered && !hadThem(person))
+      if (const std::string name = WholeName(AnswerOf(person)); !name.empty()) {
+        TNamesakes &namesakes = names[name];
+        namesakes.Come.insert(person.Key);
+        newcomers.emplace_back(&person, &namesakes);
+      }
+  if (newcomers.empty()) return;
+  const std::vector<TRow> alike =
+      RowsWhere(old_.Rows(), [&](const TRow &row) { return names.contains(WholeName(row)); });
+  auto next = alike.begin();
+  for (int row = 0; next != alike.end(); ++row) {
+    if (old_.Get(row).Id() != next->Id()) continue;
+    TNamesakes &namesakes = names[WholeName(*next++)];
+    const std::string key = KeyOf(row);
+    const auto [first, end] = byKey_.equal_range(key);
+    const auto isHis = [&](const auto &other) { return HasNamesOf(*other.second, row); };
+    if (isMet_[static_cast<size_t>(row)] || std::any_of(first, end, isHis)) continue;
+    namesakes.Gone.insert(key);
+    namesakes.Rows.push_back(row);
+  }
+  for (const auto &[person, namesakes] : newcomers) {
+    const auto &[come, gone, rows] = *namesakes;
+    if (gone.size() != 1 || come.size() != 1 || HaveOtherValues(*person, rows[0])) continue;
+    person->Before = *gone.begin();
+    person->Old = FindRow(*person, false);
+  }
+}
+
 const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
-  if (IsKnownByValues(person.Number, person.Table)) return OnlyNamesake(person);
+  if (!person.IsNumbered) return OnlyNamesake(person);
   const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
   if (!known || known->Key == person.Key) return nullptr;
   const TTellingValues::Answer same = AreSame(person, *known);
@@ -184,7 +295,8 @@ void TWhoIsWho::FindNamesakes() {
       if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
     }
   for (const TNamed *person : newcomers)
-    if (const std::string values = LastingOf(*person); !stayed.contains(person->Key + values))
+    if (const std::string values = LastingOf(*person);
+        lasting_[person->Table].HaveNames() && !stayed.contains(person->Key + values))
       newcomers_[values].insert(person->Key);
 }
 
@@ -246,10 +358,11 @@ void TWhoIsWho::FindMoved() {
   std::vector<TMatch> byAddress, matches;
   byKey_.reserve(named_.size());
   for (const TNamed &person : named_) byKey_.emplace(person.Key, &person);
+  TakeRowsByName();
   FindNamesakes();
   const std::unordered_map<std::string, std::string> kept = KeptKeys();
   for (TNamed &person : named_) {
-    if (person.Old != None) continue;
+    if (person.Old != None || person.Before != person.Key) continue;
     if (const TFound found = MostLike(person, person.Key); found.Row != None)
       byAddress.push_back({found.Equal + 1, found.Row, &person, &person.Key});
     if (const auto here = kept.find(person.Key); here != kept.end())
@@ -268,7 +381,6 @@ void TWhoIsWho::FindMoved() {
         person.Before = known->Key; // he was deleted here, or has come back
     }
   }
-  if (matches.empty()) return;
   matches.insert(matches.begin(), byAddress.begin(), byAddress.end());
   std::ranges::stable_sort(matches, std::ranges::greater(), &TMatch::Likeness);
   std::unordered_map<std::string_view, const std::string *> moved; // by number

@@ -27,10 +27,13 @@ public:
     TNumbers Numbers = {};   // by which it may know him the next time
     std::vector<const TRenewedPeople::TKnown *> Perhaps = {}; // he is one of these, and nobody can tell which
     bool IsNew = true;                                        // or none of them
+    bool IsNumbered = false;                                  // his number tells who he is
   };
   /// In the order of the answers.
   const std::vector<TNamed> &Named() const { return named_; }
-  TRow AnswerOf(const TNamed &person) const { return tables_[person.Table].People.Get(person.Row); }
+  /// Its columns with names are known, whichever of them the list takes.
+  TRow AnswerOf(const TNamed &person) const { return people_[person.Table].Get(person.Row); }
+  const TDataList &People(size_t table) const { return people_[table]; }
   TTraits TraitsOf(const TNamed &person) const { return fillings_[person.Table].TraitsOfAnswer(AnswerOf(person)); }
   TTraits KnownOf(const TNamed &person) const { return fillings_[person.Table].KnownOfAnswer(AnswerOf(person)); }
 
@@ -40,6 +43,8 @@ public:
   std::string KeyOf(int row) const;
   /// The first with this key.
   int RowOf(const std::string &key) const;
+  /// Somebody else stood in his row until now. Who marries keeps a name, and his number.
+  bool IsSuccessor(const TNamed &person) const;
   /// Somebody who is named now has filled this row before.
   bool IsMet(int row) const { return isMet_[static_cast<size_t>(row)]; }
 
@@ -62,6 +67,14 @@ private:
   bool IsKnownByValues(std::string_view number, size_t table) const {
     return TRenewedPeople::IsOfValues(number) || areOthers_[table];
   }
+  void TakeNames(const TDataList &people);
+  /// Where no numbers tell. Who comes with names that nobody had at his address is the one who has gone with them, when there
+  /// are no others.
+  void TakeRowsByName();
+  bool HasNamesOf(const TNamed &person, int row) const;
+  /// Another town, say.
+  bool HaveOtherValues(const TNamed &person, int row) const;
+
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
   /// each row goes to whom it is most like, and the address counts as much as the number.
   void FindMoved();
@@ -87,7 +100,9 @@ private:
   const std::span<const TFetchedTable> tables_;
   TRenewedPeople before_;
   const int email_, md5_;
+  const std::vector<int> names_;         // columns of the list
   std::vector<TFilledColumns> fillings_; // of each table
+  std::vector<TDataList> people_;        // the same
   std::vector<TTellingValues> telling_;  // the same, once somebody asks
   std::vector<bool> areOthers_;          // of each table: see HaveOtherNumbers
   // Of people whom no number tells, by the values that last: see FindNamesakes.

@@ -1,9 +1,11 @@
 #include "campaign/RowAddress.h"
+#include "data/ColumnPairs.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
 #include <set>
 #include <utility>
 
@@ -163,6 +165,68 @@ TEST_F(WhoIsWho, ASuccessorAtTheFormerAddressIsSomebodyElse) {
   for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
   ASSERT_EQ(import("june.csv"), 200);
   EXPECT_EQ(campaign.SentCount(), 200) << testing::PrintToString(ask.Asked);
+}
+
+/// A shop delivers fewer columns than before, and some addresses belong to others now.
+TEST_F(WhoIsWho, WhoMovesIsKnownByHisNameWhenTheNumbersAreGone) {
+  struct TPerson {
+    std::string Number, First, Last, Street, Turnover, Address;
+  };
+  using TPeople = std::vector<TPerson>;
+  enum TShape { Numbers, Names, Amounts, WholeNames };
+  const auto table = [](const TPeople &people, TShape shape) {
+    std::string text =
+        std::array{"id\tfirst_name\tlast_name\tstreet\tturnover\tEmail\n", "first_name\tlast_name\tstreet\tEmail\n",
+                   "turnover\tfirst_name\tlast_name\tstreet\tEmail\n", "name\tmail\n"}[shape];
+    for (const auto &[number, first, last, street, turnover, address] : people) {
+      if (shape == Numbers) text += number + "\t";
+      if (shape == Amounts) text += turnover + "\t";
+      text += first + (shape == WholeNames ? " " : "\t") + last + "\t";
+      if (shape != WholeNames) text += street + "\t";
+      if (shape == Numbers) text += turnover + "\t";
+      text += address + "\n";
+    }
+    return Table(text);
+  };
+  const TPeople before = {{"1", "Max", "Kern", "Weg 5", "10", "max@x.example"},
+                          {"2", "Moritz", "Kern", "Weg 5", "20", "moritz@x.example"},
+                          {"3", "Eva", "Kranz", "Gasse 1", "30", "both@x.example"},
+                          {"4", "Adam", "Kranz", "Gasse 1", "40", "both@x.example"},
+                          {"5", "Anna", "Berg", "Platz 2", "50", "anna@x.example"},
+                          {"6", "Karl", "Brandt", "Hof 3", "60", "karl@x.example"},
+                          {"7", "Karl", "Brandt", "Hof 3", "70", "son@x.example"}};
+  TPeople now = before;
+  std::swap(now[0].Address, now[1].Address);
+  now[3].Address = "adam@new.example";
+  now[4].Address = "anna@new.example";
+  now[5].Address = "karl@new.example";
+  now.push_back({"8", "Ada", "Ahlers", "Allee 4", "80", "anna@x.example"});
+  now.push_back({"9", "Nele", "Neu", "Allee 5", "90", "nele@x.example"});
+  for (size_t i = 0; i < now.size(); ++i) now[i].Turnover = std::to_string(i * 10); // as somebody else's before
+  for (const TShape shape : {Names, Amounts, WholeNames}) {
+    SCOPED_TRACE(shape);
+    const TFetchedTable first = table(before, Numbers);
+    campaign.SetDirty(false);
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.ReplaceWith({.List = first.People, .Refresh = first.Infos}), 7);
+    campaign.Reached.RazSent(List(), true);
+    TFetchedTable second = table(now, shape);
+    for (TAutoUpdateListMapEntry &column : second.Infos.Mapping) column.Targets.clear();
+    const TColumnPairs pairs(List(), second.People);
+    for (const auto &[target, source] : pairs.Pairs())
+      if (source != TColumnPairs::Nothing)
+        second.Infos.Mapping[static_cast<size_t>(source)].Targets.push_back(List().getFieldCaption(target));
+    for (int time = 0; time < 2; ++time) {
+      recipients.Refresh({second});
+      std::vector<std::string> people;
+      for (const TRow row : List().Rows())
+        people.push_back(std::string(row.GetField(Field("Email"))) + " " + std::string(row.GetField(Field("id"))) +
+                         (IsSent(row) ? "+" : ""));
+      EXPECT_THAT(people, testing::ElementsAre("moritz@x.example 1+", "max@x.example 2+", "both@x.example 3+",
+                                               "adam@new.example 4+", "anna@new.example 5+", "karl@new.example 6+",
+                                               "son@x.example 7+", "anna@x.example +", "nele@x.example "));
+    }
+  }
 }
 
 /// It was the wrong list.

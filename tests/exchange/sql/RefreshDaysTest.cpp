@@ -104,7 +104,8 @@ protected:
         email, Name(), 1 + Chance(5), Chance(2), Chance(26), 1 + Chance(12), 1 + Chance(28), Chance(2000),
         10 + Chance(90), vouchersHaveCome && Chance(2) ? "'V" + std::to_string(number) + "'" : "NULL"));
   }
-  std::string NewAddress() { return fmt::format("p{}@x.example", ++number); }
+  /// No slip of typing leads from one to another.
+  std::string NewAddress() { return fmt::format("p{0}-{0}-{0}@x.example", ++number); }
   std::string AnyOf(const char *table) {
     const auto rows = sql.Rows(fmt::format(
         "SELECT email FROM {} WHERE email <> '' GROUP BY email HAVING COUNT(*) = 1 ORDER BY RAND({}) LIMIT 1", table,
