@@ -9,6 +9,7 @@
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
 #include "data/RowsWhere.h"
+#include "recipients/FilledColumns.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
 #include "recipients/Namesakes.h"
@@ -576,6 +577,17 @@ static std::string WithFormerKeys(const std::string &renewed, const TDataList &l
   return people.Text();
 }
 
+/// What people have typed, and what the tables told before.
+static std::vector<int> UnfilledColumns(const TDataList &list, const std::vector<TFetchedTable> &tables) {
+  std::vector<int> columns;
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (std::ranges::none_of(tables, [&](const TFetchedTable &table) {
+          return TFilledColumns(table.Infos, list)[field] != TFilledColumns::None;
+        }))
+      columns.push_back(field);
+  return columns;
+}
+
 std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo, bool isPersonHere) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
@@ -604,10 +616,11 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::set<std::pair<std::string, std::string>> found; // keys and new addresses
     std::vector<const TDataList *> lists{&renewed};      // the old one may know as little of their names
+    const std::vector<int> typed = UnfilledColumns(old, tables);
     if (named.GetfieldCount() > renewed.GetfieldCount()) lists.push_back(&named);
     for (const TDataList *list : lists)
       if (reached.Count() > 0 && !list->Fields().OfNames().empty()) // a town isn't taken for a name
-        for (const TNamesake &person : NamesakesIn(old, *list))
+        for (const TNamesake &person : NamesakesIn(old, *list, typed))
           if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
             found.emplace(person.Key, person.Address);
     std::vector<TMovedPerson> alike;

@@ -69,7 +69,8 @@ int ColumnOfNames(const TDataList &list, size_t fewestWords) {
 /// What both lists say of people, but for their addresses, and for orders and points, which are others each month.
 class TSharedValues {
 public:
-  TSharedValues(const TDataList &before, const TDataList &now) : names_{NamesOf(before), NamesOf(now)} {
+  TSharedValues(const TDataList &before, const TDataList &now, const std::vector<int> &typed)
+      : names_{NamesOf(before), NamesOf(now)} {
     const TColumnPairs pairs(before, now);
     const TPeople stayed = Stayed(before, now);
     if (names_[Before].empty() && names_[Now].empty()) FindUnnamed(before, pairs, stayed);
@@ -81,6 +82,7 @@ public:
           names_[list] = std::move(fields);
     for (const TColumnPairs::TPair &pair : pairs.Pairs())
       if (pair.Source != TColumnPairs::Nothing && before.GetFieldContent(pair.Target) != ContentKind::Email &&
+          std::ranges::find(typed, pair.Source) == typed.end() &&
           std::ranges::find(names_[Before], pair.Target) == names_[Before].end() &&
           std::ranges::find(names_[Now], pair.Source) == names_[Now].end())
         columns_.push_back({{pair.Target, pair.Source}, before.GetFieldContent(pair.Target) == ContentKind::Company});
@@ -290,8 +292,8 @@ static std::vector<TRow> NewAtTheirAddress(const TDataList &list, const TDataLis
   });
 }
 
-std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now) {
-  const TSharedValues shared(before, now);
+std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now, const std::vector<int> &typed) {
+  const TSharedValues shared(before, now, typed);
   if (!shared.HaveNames()) return {};
   std::vector<std::pair<TRow, std::string>> come;
   std::unordered_map<std::string, std::vector<TRow>> gone, alike; // of both lists, by their values

@@ -5,8 +5,9 @@
 #include <string>
 #include <vector>
 
-/// Both lists know their people by keys. One of them may be like several who have gone.
-std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
+/// Both lists know their people by keys. One of them may be like several who have gone. `typed`: columns of the new list that are
+/// empty for who has come.
+std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now, const std::vector<int> &typed = {});
 /// By their captions, else by what they hold: nobody can list what a column of names may be called.
 std::vector<int> ColumnsOfNames(const TDataList &list);
 /// Finds one for NamesOfRow where the captions tell none, "Contact" say: only where nearly all values look like names of people.

@@ -323,6 +323,19 @@ TEST_F(WhoIsWho, WhoIsEnteredAnewInADatabaseGetsNothingTwiceAndIsNamed) {
   EXPECT_TRUE(ask.Asked.empty());
 }
 
+/// Father and son: nobody can tell which of them is which, but both have it.
+TEST_F(WhoIsWho, NamesakesWhoMoveTogetherGetNothingTwice) {
+  Open("Email\r\n");
+  const TFetchedTable table = Table("id\tname\tEmail\n1\tLuc Blanc\tluc@x.example\n2\tKarl Brandt\tkarl@x.example\n"
+                                    "3\tKarl Brandt\tson@x.example\n");
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 3);
+  campaign.Reached.RazSent(List(), true);
+  recipients.Refresh({Table("name\tEmail\nLuc Blanc\tluc@x.example\nKarl Brandt\tk@new.example\n"
+                            "Karl Brandt\tbrandt@new.example\n")});
+  EXPECT_EQ(campaign.SentCount(), 3);
+  EXPECT_THAT(Values("id"), testing::ElementsAre("1", "", ""));
+}
+
 /// Exports differ from month to month, and spreadsheets change what they open.
 TEST_F(WhoIsWho, ACustomerNumberIsKnownHoweverItIsWritten) {
   const struct {
