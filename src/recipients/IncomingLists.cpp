@@ -25,8 +25,10 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <optional>
 #include <set>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -624,7 +626,14 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
           if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
             found.emplace(person.Key, person.Address);
     std::vector<TMovedPerson> alike;
-    for (const auto &[former, address] : found) alike.push_back({former, address});
+    std::map<std::string_view, int> come, gone; // how many each of them may be
+    for (const auto &[former, address] : found) ++come[former], ++gone[address];
+    std::set<std::string_view> taken;
+    for (const auto &[former, address] : found)
+      if (come[former] <= gone[address] && !taken.contains(former) && taken.insert(address).second) {
+        taken.insert(former);
+        alike.push_back({former, address});
+      }
     if (alike.empty()) return;
     for (const TMovedPerson &person : alike) again.insert(person.Address);
     std::ranges::copy(alike, std::back_inserter(moved));

@@ -330,10 +330,12 @@ TEST_F(WhoIsWho, NamesakesWhoMoveTogetherGetNothingTwice) {
                                     "3\tKarl Brandt\tson@x.example\n");
   ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 3);
   campaign.Reached.RazSent(List(), true);
-  recipients.Refresh({Table("name\tEmail\nLuc Blanc\tluc@x.example\nKarl Brandt\tk@new.example\n"
-                            "Karl Brandt\tbrandt@new.example\n")});
-  EXPECT_EQ(campaign.SentCount(), 3);
-  EXPECT_THAT(Values("id"), testing::ElementsAre("1", "", ""));
+  for (int time = 0; time < 2; ++time) {
+    recipients.Refresh({Table("name\tEmail\nLuc Blanc\tluc@x.example\nKarl Brandt\tk@new.example\n"
+                              "Karl Brandt\tbrandt@new.example\n")});
+    EXPECT_EQ(campaign.SentCount(), 3);
+    EXPECT_THAT(Values("id"), testing::ElementsAre("1", "", ""));
+  }
 }
 
 /// Exports differ from month to month, and spreadsheets change what they open.
