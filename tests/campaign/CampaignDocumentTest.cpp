@@ -236,7 +236,9 @@ TEST_F(CampaignDocument, WhatTheCharsetLacksIsToldAlsoOfContentsThatAreUsed) {
                              " z</font></p>");
   EXPECT_EQ(document.FindLoss(), "... only 10 – each " + behind + " ...") << "not the source, and with the character";
   document.Content.SetSource("<img alt=\"10 –\">");
-  EXPECT_EQ(document.FindLoss(), "<img alt=\"10 –\">");
+  EXPECT_EQ(document.FindLoss(), "10 –");
+  document.Content.SetSource("<p title=\"10 –\">");
+  EXPECT_EQ(document.FindLoss(), "<p title=\"10 –\">");
 }
 
 TEST_F(CampaignDocument, UnreadableFilesAreKept) {

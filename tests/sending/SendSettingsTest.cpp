@@ -577,6 +577,7 @@ TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
 TEST_F(Checklist, LeadsToTheLinkThatTellsStrangersWhoWantsNoMore) {
   const std::string link = "mailto:stop@agency.example?subject=Unsubscribe";
   session.Campaign.Content.SetSource("<a href=\"" + link + "\">No more</a>");
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
   const auto toMend = [&] { return TChecklist(session, recipients, true, {}).FieldToMend("headeranswers"); };
   EXPECT_EQ(toMend(), "a[href=\"" + link + "\"]");
   session.Campaign.Content.Change(
