@@ -37,7 +37,7 @@ public:
     std::unordered_set<std::string_view> formerKeys; // of people who have another one now
     CountTwins();
     for (const TNamed &person : who_.Named()) {
-      const bool isInList = IsInList(person.Before);
+      const bool isInList = person.Old != None || IsInList(person.Before);
       const bool wasInList = before_.IsKnown() ? before_.WasInList(person.Before, isInList) : completes_ && isInList;
       const bool isDeletedTwin = WasDeletedTwin(person);
       std::string key = isDeletedTwin && HasIt(person, reached) ? person.Before : person.Key;

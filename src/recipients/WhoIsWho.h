@@ -68,6 +68,8 @@ private:
     return TRenewedPeople::IsOfValues(number) || areOthers_[table];
   }
   void TakeNames(const TDataList &people);
+  /// People whose address was emptied here, or typed over with what is none: they weren't deleted.
+  void TakeRowsWithoutAddress();
   /// Where no numbers tell. Who comes with names that nobody had at his address is the one who has gone with them, when there
   /// are no others.
   void TakeRowsByName();

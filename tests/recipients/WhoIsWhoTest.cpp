@@ -837,4 +837,28 @@ TEST_F(WhoIsWho, WhoseNameIsDividedAnewIsTheSame) {
     }
 }
 
+/// Somebody has emptied two cells, or mistyped them. Eve was deleted.
+TEST_F(WhoIsWho, WhoHasNoAddressHereGetsThatOfTheDatabase) {
+  for (const bool areNumbered : {true, false})
+    for (const char *typed : {"", "marie@"}) {
+      SCOPED_TRACE(std::string(areNumbered ? "numbered, '" : "known by names, '") + typed + "'");
+      TCustomers people = Customers();
+      for (TCustomer &who : people)
+        if (!areNumbered) who.Number = "";
+      Open("Email\r\n");
+      const TFetchedTable table = Table(Text(people));
+      ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+      for (const int row : {2, 5}) recipients.SetCell(List().Get(row), Field("Email"), typed);
+      List().Get(4).SetFlag(RowFlag::ToDelete, true);
+      List().Rows().PackToDelete();
+      if (areNumbered) people[2].Street = "Gasse 9";
+      std::vector<std::string> expected, addresses;
+      for (const TCustomer &who : people)
+        if (who.First != "Eve") expected.push_back(who.Address);
+      recipients.Refresh({Table(Text(people))});
+      for (const TRow row : List().Rows()) addresses.emplace_back(row.GetField(Field("Email")));
+      EXPECT_EQ(addresses, expected);
+    }
+}
+
 } // namespace
