@@ -12,6 +12,8 @@
 #include "shared/OwnFiles.h"
 #include "shared/WorkFolder.h"
 #include <algorithm>
+#include <iterator>
+#include <set>
 
 namespace {
 
@@ -32,9 +34,9 @@ bool IsBackupName(const std::string &path) {
   return ReadDate(name, true) || ReadDate(name, false);
 }
 
-bool IsOfDay(const std::string &path, TDateTime day) {
-  const TDateTime changed = UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000));
-  return FormatDateTime("yyyymmdd", changed) == FormatDateTime("yyyymmdd", day);
+std::string DayOf(TDateTime time) { return FormatDateTime("yyyymmdd", time); }
+std::string DayOf(const TListBackup &backup) {
+  return DayOf(UTCToLocal(TDateTime::FromUnixTime(backup.Changed / 1'000'000)));
 }
 
 std::vector<TArchiveEntry> FilesToKeep(const std::string &folder) {
@@ -90,19 +92,22 @@ std::vector<TListBackup> ListBackups(const std::string &blacklistsFolder) {
 std::string BackUpLists(const std::string &blacklistsFolder, bool again, TDateTime now) {
   const std::vector<TArchiveEntry> entries = FilesToKeep(blacklistsFolder);
   if (entries.empty()) return "";
+  if (!again)
+    for (const TListBackup &backup : ListBackups(blacklistsFolder)) // a colleague's language names it otherwise
+      if (DayOf(backup) == DayOf(now)) return backup.Path;
   const std::string day = blacklistsFolder + FormatDateTime(IsDayFirst() ? "dd-mm-yyyy" : "m-dd-yyyy", now);
   std::string path = day + ".zip";
-  for (int number = 2; FileExists(path); ++number) {
-    if (!again && IsOfDay(path, now)) return path;
-    path = day + " (" + std::to_string(number) + ").zip";
-  }
+  for (int number = 2; FileExists(path); ++number) path = day + " (" + std::to_string(number) + ").zip";
   WhileNoListChanges(blacklistsFolder, [&] { CompressStreams(path, entries, {.prove = true}); });
   return path;
 }
 
-void KeepBackups(const std::string &blacklistsFolder, int count) {
-  const std::vector<TListBackup> backups = ListBackups(blacklistsFolder);
-  for (size_t i = static_cast<size_t>(std::max(count, 1)); i < backups.size(); ++i) DeleteFile(backups[i].Path);
+void KeepBackups(const std::string &blacklistsFolder, int days) {
+  std::set<std::string> kept;
+  for (const TListBackup &backup : ListBackups(blacklistsFolder)) {
+    kept.insert(DayOf(backup));
+    if (std::ssize(kept) > std::max(days, 1)) DeleteFile(backup.Path);
+  }
 }
 
 int CountFreed(const std::string &blacklistsFolder, const std::string &backup) {

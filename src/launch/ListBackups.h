@@ -17,8 +17,8 @@ std::vector<TListBackup> ListBackups(const std::string &blacklistsFolder);
 /// Copies the lists, unless there is a copy of this day. `again`: even then. Gives its path, empty without lists. Throws
 /// ETovarelle.
 std::string BackUpLists(const std::string &blacklistsFolder, bool again = false, TDateTime now = TDateTime::Now());
-/// Deletes the oldest ones.
-void KeepBackups(const std::string &blacklistsFolder, int count);
+/// Those of so many days stay, the latest ones.
+void KeepBackups(const std::string &blacklistsFolder, int days);
 
 /// How many addresses and domains would be written to again when the lists were as they are in the backup.
 int CountFreed(const std::string &blacklistsFolder, const std::string &backup);

@@ -10,6 +10,7 @@
 #include "support/TemporaryFolder.h"
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <utility>
 
 using namespace testing;
 using namespace std::chrono_literals;
@@ -74,6 +75,23 @@ TEST_F(Backups, ANameThatMeansAnotherDayElsewhereStays) {
   SetLanguage("fr");
   EXPECT_EQ(FileNameOf(BackUpLists(folder, false, TDateTime(2026, 11, 10))), "10-11-2026 (2).zip");
   EXPECT_EQ(ListBackups(folder).size(), 2u);
+}
+
+TEST_F(Backups, ColleaguesOfOtherLanguagesKeepAsManyDays) {
+  const std::string french = BackUpLists(folder);
+  SetLanguage("us");
+  EXPECT_EQ(BackUpLists(folder), french);
+  for (const auto &[name, days] : {std::pair("30-12-2020.zip", 1),
+                                   {"12-30-2020.zip", 1},
+                                   {"29-12-2020.zip", 2},
+                                   {"12-29-2020.zip", 2},
+                                   {"28-12-2020.zip", 3}}) {
+    WriteFile(folder + name, ""); // of before
+    Age(name, 24h * days);
+  }
+  KeepBackups(folder, 3);
+  EXPECT_EQ(ListBackups(folder).size(), 5u);
+  EXPECT_FALSE(FileExists(folder + "28-12-2020.zip"));
 }
 
 TEST_F(Backups, RestoringTellsWhoWouldBeWrittenToAgain) {
