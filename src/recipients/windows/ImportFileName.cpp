@@ -7,7 +7,9 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QPainter>
-#include <iterator>
+#include <algorithm>
+#include <set>
+#include <utility>
 
 std::string SourceName(const std::string &tag) {
   constexpr std::string_view mailingLists = "MailingLists";
@@ -29,9 +31,14 @@ TImportFileName::TImportFileName(QWidget *parent) : QWidget(parent) {
   setFont(Face(Type::Small));
 }
 
-void TImportFileName::SetLastImportedDestFileName(const std::string &tag, bool isRefreshed) {
+void TImportFileName::SetLastImportedDestFileName(const std::string &tag,
+                                                  std::span<const TAutoUpdateListInfos> refreshed) {
   tag_ = tag;
-  isRefreshed_ = isRefreshed;
+  std::set<std::string> names; // older programs remembered the connection's alone
+  for (const TAutoUpdateListInfos &infos : refreshed)
+    names.insert(infos.Place.Database.empty() ? infos.Connection : infos.Place.Database);
+  databases_.clear();
+  for (const std::string &name : names) databases_ += (databases_.empty() ? "" : ", ") + name;
   setVisible(!tag.empty());
   setToolTip(PlainTip(Text()));
   setAccessibleName(Text());
@@ -40,7 +47,7 @@ void TImportFileName::SetLastImportedDestFileName(const std::string &tag, bool i
 
 QString TImportFileName::Text() const {
   const std::string colon = InterfaceLanguage() == "fr" ? " : " : ": ";
-  const std::string advice = isRefreshed_ ? ". " + Loc("qsRefreshedSource") : "";
+  const std::string advice = databases_.empty() ? "" : ". " + LocFormat("qsRefreshedSource", databases_);
   return QString::fromStdString(Loc("qsLastImportedSource") + colon + SourceName(tag_) + advice);
 }
 

@@ -1,6 +1,8 @@
 // Says in one line where the recipients came from. A double click copies it.
 #pragma once
+#include "data/AutoUpdateListInfos.h"
 #include <QWidget>
+#include <span>
 #include <string>
 
 /// What people call it. `tag` is what the campaign keeps: a file, or the name of another source.
@@ -10,8 +12,8 @@ class TImportFileName : public QWidget {
   Q_OBJECT
 public:
   explicit TImportFileName(QWidget *parent = nullptr);
-  /// Hidden without a source. People are told where to change values that are fetched again.
-  void SetLastImportedDestFileName(const std::string &tag, bool isRefreshed = false);
+  /// Hidden without a source. People are told where to change values that are fetched again: in the databases of `refreshed`.
+  void SetLastImportedDestFileName(const std::string &tag, std::span<const TAutoUpdateListInfos> refreshed);
   QString Text() const;
   QSize sizeHint() const override;
 
@@ -20,6 +22,5 @@ protected:
   void mouseDoubleClickEvent(QMouseEvent *event) override;
 
 private:
-  std::string tag_;
-  bool isRefreshed_ = false;
+  std::string tag_, databases_;
 };

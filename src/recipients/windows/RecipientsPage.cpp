@@ -263,7 +263,7 @@ void TRecipientsPage::ListChanged() {
   const bool isEmpty = !Workspace().Recipients.List().GetCount();
   stack_->setCurrentIndex(isEmpty ? 0 : 1);
   const TCampaignPreferences &preferences = Workspace().Campaign.Preferences;
-  source_->SetLastImportedDestFileName(isEmpty ? "" : preferences.LastImportFile, !preferences.AutoUpdate.empty());
+  source_->SetLastImportedDestFileName(isEmpty ? "" : preferences.LastImportFile, preferences.AutoUpdate);
   empty_->setEnabled(Workspace().Campaign.IsOpen());
   if (isEmpty && view_->IndexedBy() != Indexation::None) view_->HideKeyView();
   commands_->Update();

@@ -3,6 +3,7 @@
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "recipients/ListImport.h"
 #include "recipients/Recipients.h"
+#include "recipients/windows/ImportFileName.h"
 #include "recipients/windows/PageFixture.h"
 #include "shared/Loc.h"
 #include "support/CutOff.h"
@@ -53,6 +54,20 @@ TEST_F(RecipientsPage, TheTipNamesAColumnOfThisList) {
     EXPECT_TRUE(WaitUntil(
         [&] { return page->findChild<TDrawHintZone *>("hzDest")->Caption().contains(QString("{%1}").arg(column)); }));
   }
+}
+
+/// A file was added to customers who are refreshed.
+TEST_F(RecipientsPage, TheDatabaseThatAListIsRefreshedFromIsNamed) {
+  Open(People);
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.LastImportFile = "fair.csv";
+    settings.AutoUpdate = {{.List = "Recipients.txt", .Place = {.Server = "db.example", .Database = "shop"}},
+                           {.List = "Recipients.txt", .Connection = "Members"}};
+  });
+  emit workspace.Recipients.DestFileChanged();
+  const auto &source = *page->findChild<TImportFileName *>();
+  EXPECT_TRUE(WaitUntil([&] { return source.Text().contains("fair.csv. "); }));
+  EXPECT_THAT(source.Text().toStdString(), HasSubstr(LocFormat("qsRefreshedSource", "Members, shop")));
 }
 
 TEST_F(RecipientsPage, AFileIsDropped) {
