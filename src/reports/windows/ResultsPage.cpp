@@ -49,6 +49,8 @@
 #include <QHideEvent>
 #include <QSplitter>
 #include <QToolButton>
+#include <cstdint>
+#include <map>
 
 namespace {
 
@@ -410,8 +412,10 @@ void TResultsPage::LanguageChanged() {
 void TResultsPage::ShowLinks() {
   std::vector<TLinkResult> links = LinksOf(Workspace());
   const bool isDistinct = distinct_->isChecked();
-  if (isDistinct) links = CountPeople(std::move(links), statistics_->DistinctHits());
-  links_->ShowLinks(std::move(links), isDistinct);
+  const std::map<int32_t, int64_t> people = isDistinct ? statistics_->DistinctHits() : std::map<int32_t, int64_t>();
+  const bool areCounted = !people.empty(); // hits stay until then
+  if (areCounted) links = CountPeople(std::move(links), people);
+  links_->ShowLinks(std::move(links), areCounted);
   distinct_->setEnabled(!results_.IsEmpty());
   distinct_->setToolTip(
       QString::fromStdString(Loc(isDistinct ? "qsClicToDisplayCumulatedMode" : "qsClicToDisplayDistinctMode")));

@@ -216,6 +216,7 @@ TEST_F(ResultsPage, TheListOfLinksCountsHitsOrPeople) {
   const auto openings = [&] { return links.Links().empty() ? -1 : links.Links()[0].Hits; };
   EXPECT_EQ(openings(), 3);
   Click(*page, "BtnDistinct"); // counts first
+  EXPECT_EQ(openings(), 3) << "until the people are counted";
   EXPECT_TRUE(WaitUntil([&] { return openings() == 2; }, 15000));
   Click(*page, "BtnDistinct");
   EXPECT_EQ(openings(), 3);
