@@ -581,6 +581,7 @@ void TSendSession::StartRun() {
 
 void TSendSession::Start(std::shared_ptr<TSendRun> run) {
   run_ = std::move(run);
+  if (!order_.IsTest()) room_.emplace(session_.Campaign.Folder);
   SetStage(run_->Engine() == SendMode::Direct ? SendStage::Sending : SendStage::HandingOver);
   job_ = session_.Jobs.Start<TRunEnd>(
       [run = run_, scheduled = Scheduled(), isAgreed = order_.Start > Scheduled()](TJob &job, TRunEnd &end) {
@@ -725,6 +726,7 @@ void TSendSession::Abort() {
 
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
+  room_.reset();
   SetStage(SendStage::Ending);
   std::string failure, otherPlace;
   const auto note = [&failure](const auto &work) { // on a full disk, say: the send ends all the same

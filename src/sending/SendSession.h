@@ -15,6 +15,7 @@
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
 #include "sending/BlockedMeanwhile.h"
+#include "sending/KeptRoom.h"
 #include "sending/MailRun.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendChecks.h"
@@ -162,6 +163,7 @@ private:
   TSendOrder order_; // while the session isn't Idle or Checking
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
+  std::optional<TKeptRoom> room_; // while it runs
   bool endsWithProgram_ = false;
   struct TReplaced {
     TPlannedSend Plan;

@@ -53,8 +53,10 @@
 #include "workspace/sending/SendFixture.h"
 #include <QTimer>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <set>
+#include <sys/mount.h>
 #include <thread>
 
 using testing::AllOf;
@@ -679,6 +681,32 @@ TEST_F(SendSession, AMessageThatNeedsAnotherCharsetLeavesInIt) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(campaign().Content.GetProjectCharset(), "UTF-8");
   EXPECT_THAT(server.Reached(), SizeIs(2));
+}
+
+/// Nobody is there to make room, and the program ends.
+TEST_F(SendSession, AFullDiskStillHasAPlaceForTheHistory) {
+  const std::string campaigns = disk / "CampaignPath", copy = disk / "copy";
+  std::string people = "Email\tName\tNote\r\n";
+  for (int i = 0; i < 3000; ++i) people += Address(i) + "\tN\t" + std::string(500, 'x') + "\r\n";
+  ASSERT_EQ(workspace->Recipients.ImportText(people), 3000);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  std::filesystem::copy(campaigns, copy, std::filesystem::copy_options::recursive);
+  if (mount("tmpfs", campaigns.c_str(), "tmpfs", 0, "size=8m") != 0) GTEST_SKIP() << "may not mount";
+  const struct TMounted {
+    const std::string &place;
+    ~TMounted() { umount2(place.c_str(), MNT_DETACH); }
+  } mounted{campaigns};
+  std::filesystem::copy(copy, campaigns, std::filesystem::copy_options::recursive);
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  server.OnRecipient = [&](const std::string &address) {
+    if (address == Address(1)) std::ofstream(campaigns + "/film") << std::string(8 << 20, 'x');
+    return "";
+  };
+  EXPECT_THAT(Send(), HasSubstr("The disk is full"));
+  EXPECT_THAT(ask.Asked, SizeIs(2)) << "the import, and why the send has stopped";
+  const size_t reached = server.Reached().size();
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::History), HasSubstr(std::to_string(reached) + " messages sent"));
+  EXPECT_FALSE(campaign().IsDirty());
 }
 
 TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
