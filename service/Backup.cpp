@@ -189,7 +189,7 @@ constexpr std::pair<const char *, const char *> takeSends[] = {{"records", R"(
                                                                {"sessions", R"(
   INSERT OR REPLACE INTO sessions(number, id, authId, stage, isTest, created, start, recipients, delivered, bounced)
     SELECT number, id, authId, stage, isTest, created, start, recipients, delivered, bounced FROM later.sessions AS now
-    WHERE stage IN (4, 5, 6) AND ifnull((SELECT stage FROM main.sessions WHERE id = now.id), 0) NOT IN (4, 5, 6))"},
+    WHERE stage IN (4, 5, 6, 8) AND ifnull((SELECT stage FROM main.sessions WHERE id = now.id), 0) NOT IN (4, 5, 6))"},
                                                                {"missed", R"(
   INSERT OR IGNORE INTO missed(session, address, isLeftOut) SELECT session, address, isLeftOut FROM later.missed)"}};
 
@@ -197,28 +197,6 @@ constexpr std::pair<const char *, const char *> takeSends[] = {{"records", R"(
 bool IsSameService(TDatabase &restored) {
   return restored.Prepare("SELECT 1 FROM later.ownKey JOIN main.ownKey USING(key)").Run();
 }
-
-/// How far a service has come. A machine that was put back to a snapshot has data that know no more than the backup.
-struct TReached {
-  std::string Life;
-  int64_t LastHit = 0, LastSession = 0;
-  /// `schema`: "main" or "later". An older service has no gaps, and doesn't tell of its sessions.
-  static TReached In(TDatabase &database, std::string_view schema) {
-    const bool hasGaps =
-        database.Prepare(fmt::format("SELECT 1 FROM {}.sqlite_master WHERE name = 'gaps'", schema)).Run();
-    const std::string gaps = hasGaps ? fmt::format("(SELECT ifnull(sum(high - low), 0) FROM {}.gaps)", schema) : "0",
-                      session = hasGaps ? "max(max(created, since))" : "0";
-    TStatement life =
-        database.Prepare(fmt::format("SELECT mark, lastHit - {1}, (SELECT ifnull({2}, 0) FROM {0}.sessions) FROM "
-                                     "{0}.life",
-                                     schema, gaps, session));
-    return life.Run() ? TReached{std::string(life.Text(0)), life.Number(1), life.Number(2)} : TReached{};
-  }
-  /// The same service, some time after it was like `other`.
-  bool GoesOn(const TReached &other) const {
-    return Life == other.Life && (LastHit > other.LastHit || LastSession > other.LastSession);
-  }
-};
 
 /// The last data tell who has got what was open, so nobody is in doubt: it goes on there, once programs have told who says no.
 void TakeOpen(TDatabase &restored, const std::string &data, const std::string &fresh) {
@@ -252,10 +230,10 @@ void TakeLater(TDatabase &restored, const std::string &data, const std::string &
   result.KnowsLater = false;
   try {
     restored.Prepare("ATTACH ? AS later").Run(present);
-    const TReached now = TReached::In(restored, "later");
-    const bool goesOn = now.GoesOn(before);
+    const TReached now = ReachedBy(restored, "later");
+    const bool goesOn = GoesOn(restored, "later", before);
     TTransaction transaction(restored);
-    RiseAbove(restored, now.Life);
+    RiseAbove(restored, now.Mark);
     restored.Execute(takeLater);
     for (const auto &[table, take] : takeSends)
       if (restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = ?").Run(table)) restored.Execute(take);
@@ -267,7 +245,10 @@ void TakeLater(TDatabase &restored, const std::string &data, const std::string &
         restored.Execute("INSERT OR REPLACE INTO listeners(lists, person, heard, isAwaited) "
                          "SELECT lists, person, heard, isAwaited FROM later.listeners");
       result.KnowsNoes = !restored.Prepare("SELECT 1 FROM listeners WHERE isAwaited").Run();
-      if (goesOn && now.LastSession > 0) TakeOpen(restored, data, fresh);
+      if (goesOn && now.LastSession >= 0) {
+        TakeOpen(restored, data, fresh);
+        TakeFormerLives(restored, "later");
+      }
     }
     transaction.Commit();
     result.KnowsLater = true;
@@ -395,7 +376,7 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
-    const TReached before = TReached::In(older, "main");
+    const TReached before = ReachedBy(older);
     BeginNewLife(older, std::time(nullptr));
     TSessionStore(fresh.Path()).AskForOpen(std::time(nullptr));
     TakeLater(older, data, fresh.Path(), before, result);

@@ -26,6 +26,20 @@ int64_t CountOf(std::string_view mark) {
 
 std::string MarkOf(int64_t count, const std::string &secret) { return fmt::format("{}-{}", count, secret); }
 
+std::string SecretOf(const std::string &mark) { return mark.substr(mark.find('-') + 1); }
+
+bool HasTable(TDatabase &database, std::string_view schema, std::string_view name) {
+  return database.Prepare(fmt::format("SELECT 1 FROM {}.sqlite_master WHERE name = ?", schema)).Run(name);
+}
+
+constexpr const char *noteFormer = "ON CONFLICT DO UPDATE SET lastHit = max(lastHit, excluded.lastHit), "
+                                   "lastSession = max(lastSession, excluded.lastSession)";
+
+void NoteFormerLife(TDatabase &database, const TReached &former) {
+  database.Prepare(fmt::format("INSERT INTO main.formerLives VALUES(?, ?, ?) {}", noteFormer))
+      .Run(former.Life, former.LastHit, former.LastSession);
+}
+
 } // namespace
 
 TLife LifeOf(TDatabase &database) {
@@ -56,7 +70,37 @@ bool HasGiven(TDatabase &database, int64_t number) {
   return known.Run(number) && known.Number(0) != 0;
 }
 
+TReached ReachedBy(TDatabase &database, std::string_view schema) {
+  const bool hasGaps = HasTable(database, schema, "gaps");
+  const std::string gaps = hasGaps ? fmt::format("(SELECT ifnull(sum(high - low), 0) FROM {}.gaps)", schema) : "0",
+                    session = hasGaps
+                                  ? fmt::format("(SELECT ifnull(max(max(created, since)), 0) FROM {}.sessions)", schema)
+                                  : "-1";
+  TStatement life = database.Prepare(fmt::format("SELECT mark, lastHit - {}, {} FROM {}.life", gaps, session, schema));
+  if (!life.Run()) return {};
+  const std::string mark(life.Text(0));
+  return {mark, SecretOf(mark), life.Number(1) - (CountOf(mark) - 1) * range, life.Number(2)};
+}
+
+bool GoesOn(TDatabase &database, std::string_view schema, const TReached &former) {
+  const TReached now = ReachedBy(database, schema);
+  if (now.Life == former.Life) return now.LastHit > former.LastHit || now.LastSession > former.LastSession;
+  return HasTable(database, schema, "formerLives") &&
+         database
+             .Prepare(fmt::format("SELECT 1 FROM {}.formerLives WHERE life = ? AND lastHit >= ? AND lastSession >= ?",
+                                  schema))
+             .Run(former.Life, former.LastHit, former.LastSession);
+}
+
+void TakeFormerLives(TDatabase &database, std::string_view schema) {
+  NoteFormerLife(database, ReachedBy(database, schema));
+  if (HasTable(database, schema, "formerLives"))
+    database.Execute(
+        fmt::format("INSERT INTO main.formerLives SELECT * FROM {}.formerLives WHERE true {}", schema, noteFormer));
+}
+
 void BeginNewLife(TDatabase &database, int64_t now) {
+  NoteFormerLife(database, ReachedBy(database));
   const int64_t count = CountOf(LifeOf(database).Mark) + 1;
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
       .Run(MarkOf(count, NewSecretName()), now, count * range);
@@ -101,8 +145,7 @@ void RiseAbove(TDatabase &database, const std::string &other) {
   const int64_t count = CountOf(mark), next = CountOf(other) + 1;
   if (other.empty() || other == mark || next <= count || next > mostLives) return;
   TTransaction transaction(database);
-  database.Execute(
-      fmt::format(rise, (next - count) * range, count * range, MarkOf(next, mark.substr(mark.find('-') + 1))));
+  database.Execute(fmt::format(rise, (next - count) * range, count * range, MarkOf(next, SecretOf(mark))));
   transaction.Commit();
 }
 

@@ -37,6 +37,21 @@ TLife LifeOf(TDatabase &database);
 void SkipNumbers(TDatabase &database, std::chrono::system_clock::time_point now);
 /// To a hit or to a "no". Else a later state of this service has given it, which is gone.
 bool HasGiven(TDatabase &database, int64_t number);
+
+/// How far a service has come. A machine that was put back to a snapshot has data that know no more than the backup.
+struct TReached {
+  std::string Mark;
+  std::string Life;         // the end of its mark, which stays when it rises above others
+  int64_t LastHit = 0;      // as if it had never risen, and without gaps
+  int64_t LastSession = -1; // seconds since 1970; -1: a former version that doesn't tell
+};
+/// `schema`: "main", or the name of an attached database, also of a former version.
+TReached ReachedBy(TDatabase &database, std::string_view schema = "main");
+/// Whether the attached service is what has become of one that had come so far, whether or not it was restored since.
+bool GoesOn(TDatabase &database, std::string_view schema, const TReached &former);
+/// The service knows whatever this one did, and those that it had come from.
+void TakeFormerLives(TDatabase &database, std::string_view schema);
+
 /// After a restore.
 void BeginNewLife(TDatabase &database, int64_t now);
 /// There was another life, with this mark. This one may not know of it: both were restored from one backup, or it began without

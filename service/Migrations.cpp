@@ -134,6 +134,10 @@ constexpr const char *migrations[] = {
     R"(
   CREATE TABLE gaps(low INTEGER PRIMARY KEY, high INTEGER NOT NULL);
 )",
+    // 25: from which lives this one has come, see TReached. Services that were restored before don't know.
+    R"(
+  CREATE TABLE formerLives(life TEXT PRIMARY KEY, lastHit INTEGER NOT NULL, lastSession INTEGER NOT NULL) WITHOUT ROWID;
+)",
 };
 
 } // namespace

@@ -428,7 +428,7 @@ TEST(Company, ARestoredServiceDoubtsOnlyWhatItsLastDataDontTell) {
   const TTemporaryFolder data, elsewhere;
   const std::string backup = data / "service.zip", folder = data / "data/";
   ForcePath(folder);
-  std::string waiting, sending;
+  std::string waiting, sending, planned, since;
   {
     const TStore store(folder);
     TSessionStore sessions(folder);
@@ -448,15 +448,26 @@ TEST(Company, ARestoredServiceDoubtsOnlyWhatItsLastDataDontTell) {
     BackUp(folder, backup);
     ASSERT_TRUE(sessions.Begin(sending));
     TDeliveryRecord(TSessionFiles(folder, sending).Record(), 2).Set(0, Delivery::Sent);
+    planned = plan(std::time(nullptr) + 3600);
+    BackUp(folder, data / "later.zip");
+    since = plan(std::time(nullptr) + 3600);
   }
-  const TRestoredService restored = Restore(folder, backup);
-  EXPECT_THAT(restored.Asking, IsEmpty());
-  EXPECT_TRUE(restored.KnowsNoes);
-  TSessionStore sessions(folder);
-  EXPECT_EQ(sessions.Find(waiting)->Stage, SessionStage::Confirmed);
-  EXPECT_EQ(sessions.Find(sending)->Stage, SessionStage::Sending);
-  EXPECT_TRUE(sessions.Find(sending)->IsHeld) << "until its program has told who says no";
-  EXPECT_EQ(TDeliveryRecord(TSessionFiles(folder, sending).Record(), 2).Get(0), Delivery::Sent);
+  for (const char *name : {"service.zip", "service.zip", "later.zip", "service.zip"}) {
+    SCOPED_TRACE(name);
+    const TRestoredService restored = Restore(folder, data / name);
+    EXPECT_THAT(restored.Asking, IsEmpty());
+    EXPECT_THAT(restored.Planned, SizeIs(4));
+    EXPECT_TRUE(restored.KnowsNoes);
+    TSessionStore sessions(folder);
+    for (const std::string &id : {waiting, planned, since}) {
+      ASSERT_TRUE(sessions.Find(id));
+      EXPECT_EQ(sessions.Find(id)->Stage, SessionStage::Confirmed);
+    }
+    EXPECT_EQ(sessions.Find(sending)->Stage, SessionStage::Sending);
+    EXPECT_TRUE(sessions.Find(sending)->IsHeld) << "until its program has told who says no";
+    EXPECT_EQ(TDeliveryRecord(TSessionFiles(folder, sending).Record(), 2).Get(0), Delivery::Sent);
+    TStore(folder).RiseAbove("7-another"); // of which a program has told
+  }
 
   for (const char *time : {"the first", "the second"}) {
     SCOPED_TRACE(time);
