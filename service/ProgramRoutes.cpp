@@ -131,7 +131,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
       fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
                   canTrack ? 1 : 0, campaign, recipients, programs);
-  answer += "|Life=" + store_.Life().Mark;
+  answer += "|Service=" + store_.Identity() + "|Life=" + store_.Life().Mark;
   if (inLinks != campaign) answer += "|LinksID=" + inLinks;
   if (const std::string key = store_.PersonKeyOf(inLinks); !key.empty()) answer += "|PersonKey=" + key;
   answer += SentBefore(request);
@@ -196,6 +196,8 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
   bool knowsThisLife = false;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
+    if (fields.size() == 2 && fields[0] == "service" && fields[1] != store_.Identity())
+      return SendText(response, "service\t" + store_.Identity() + "\r\n");
     if (fields.size() == 2 && fields[0] == "life") {
       knowsThisLife = fields[1] == store_.Life().Mark;
       store_.RiseAbove(fields[1]);

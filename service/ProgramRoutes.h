@@ -11,6 +11,8 @@
 //                   The answer has campaign TAB number for each, and below it the hits of who clicked such a link.
 //                   The line "*" TAB number asks who has unsubscribed by any campaign behind that entry, also when its hits
 //                   are gone: see SaidNo.h. Before all others "life" TAB the mark that the program knows: see Life.h.
+//                   A first line "service" TAB name says whom it takes this service for; of another one nothing is heard: the
+//                   answer is such a line with the right name.
 //   /qv/told        after a restore a program tells again what it knows, a line each: "no" TAB who unsubscribed, as
 //                   /qv/unsubscribed gives it; "session" TAB id TAB "delivered", "stopped" or "open"; "sent" TAB what a post to
 //                   /qv/session said of a record: id, size, people, time, message. The answer names the open sessions that the

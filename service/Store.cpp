@@ -333,6 +333,8 @@ void TStore::TakeWhoSaidNo(std::span<const TSaidNo> people) {
   transaction.Commit();
 }
 
+std::string TStore::Identity() const { return KeyedDigest(ownKey_, "service"); }
+
 TLife TStore::Life() {
   const std::lock_guard lock(databaseMutex_);
   return LifeOf(*database_);

@@ -97,6 +97,8 @@ public:
   };
   void TakeWhoSaidNo(std::span<const TSaidNo> people);
   TLife Life();
+  /// The same after each restore, and no other service has it.
+  std::string Identity() const;
   void RiseAbove(const std::string &other);
   /// A program has heard of a "no" with this number, which the service hasn't given to any yet: its machine or its data were put
   /// back to an earlier day without a restore. It begins a new life. False when that isn't so.

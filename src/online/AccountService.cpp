@@ -165,6 +165,7 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
       {"UnlockUrl", &TAccountAnswer::UnlockUrl},
       {"LinksID", &TAccountAnswer::LinksID},
       {"PersonKey", &TAccountAnswer::PersonKey},
+      {"Service", &TAccountAnswer::Service},
       {"Life", &TAccountAnswer::Life}};
   for (const auto &[key, member] : texts) account.*member = fields.ReadString(key);
 

@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
 #include <algorithm>
 #include <cctype>
 #include <fmt/format.h>
@@ -10,12 +11,17 @@
 
 namespace {
 
-constexpr const char *markFile = "mark", *sendsFile = "sends";
+constexpr const char *markFile = "mark", *sendsFile = "sends", *serviceFile = "service", *idsFile = "ids";
 
 /// It names a file.
 bool IsCampaignId(std::string_view id) {
   return !id.empty() && id.size() < 100 &&
          std::ranges::all_of(id, [](unsigned char c) { return c < 128 && (std::isalnum(c) || c == '-'); });
+}
+
+bool IsServiceId(std::string_view id) {
+  return !id.empty() && id.size() < 100 &&
+         std::ranges::all_of(id, [](unsigned char c) { return c < 128 && (std::isalnum(c) || c == '-' || c == '_'); });
 }
 
 } // namespace
@@ -25,6 +31,47 @@ std::string TServiceMemory::Mark() const { return Trim(ReadFileIfExists(folder_ 
 void TServiceMemory::SetMark(const std::string &mark) const {
   ForcePath(folder_);
   WriteFile(folder_ + markFile, mark + "\r\n");
+}
+
+TServiceMemory::TService TServiceMemory::Service() const {
+  const std::vector<std::string> lines = ParseTokens(ReadFileIfExists(folder_ + serviceFile).value_or(""), "\r\n");
+  return lines.size() == 2 && IsServiceId(lines[0]) ? TService{lines[0], lines[1]} : TService();
+}
+
+void TServiceMemory::SetService(const TService &service) const {
+  if (!IsServiceId(service.Id)) return;
+  ForcePath(folder_);
+  WriteFile(folder_ + serviceFile, service.Id + "\r\n" + service.Address + "\r\n");
+}
+
+/// When it is interrupted, the next time goes on with it.
+void TServiceMemory::GoTo(const TService &service, const std::set<std::string> &ids) const {
+  if (!IsServiceId(service.Id)) return;
+  const std::string left = folder_ + Service().Id + "/", next = folder_ + service.Id + "/";
+  const TElsewhere others = Elsewhere();
+  std::string text = ReadFileIfExists(left + idsFile).value_or("");
+  for (const std::string &id : ids)
+    if (!others.Has(id)) text += std::string(StemOfId(id)) + "\r\n";
+  ForcePath(left);
+  WriteFile(left + idsFile, text);
+  const auto move = [](const std::string &from, const std::string &to) {
+    for (const std::string &path : GetFiles(from, "*.*"))
+      if (const std::string name = FileNameOf(path); name != serviceFile && name != idsFile) MovePath(path, to + name);
+  };
+  move(folder_, left);
+  SetService(service);
+  move(next, folder_);
+  DelTree(next);
+}
+
+bool TServiceMemory::TElsewhere::Has(std::string_view id) const { return stems_.contains(StemOfId(id)); }
+
+TServiceMemory::TElsewhere TServiceMemory::Elsewhere() const {
+  TElsewhere elsewhere;
+  for (const TSubFolder &left : GetFolders(folder_))
+    for (std::string &id : ParseTokens(ReadFileIfExists(folder_ + left.name + "/" + idsFile).value_or(""), "\r\n"))
+      elsewhere.stems_.insert(std::move(id));
+  return elsewhere;
 }
 
 void TServiceMemory::AddLinks(std::string_view list) const {

@@ -2,8 +2,11 @@
 // restored from a backup, or another one took its place. Each account answer brings the mark of the service's present life.
 //
 // "Told/" of the application-data folder: "mark", "sends", and a file for each campaign with its links, as LinksList.h has them.
+// "service" says which one knows all this, and where it is. What others know that the program has left lies in folders with their
+// names, until it comes back; "ids" there are those of their messages and sessions, which also stand in files that all share.
 #pragma once
 #include "session/AccountAnswer.h"
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,6 +19,27 @@ public:
   std::string Mark() const;
   /// Throws EFileError, as the next one.
   void SetMark(const std::string &mark) const;
+
+  struct TService {
+    std::string Id, Address;
+    bool operator==(const TService &) const = default;
+  };
+  TService Service() const;
+  void SetService(const TService &service) const;
+  /// From now on this one is told. `ids`: all that are known by now. See routing/OtherService.h.
+  void GoTo(const TService &service, const std::set<std::string> &ids) const;
+  /// Of messages and sessions at services that were left.
+  class TElsewhere {
+  public:
+    bool Has(std::string_view id) const;
+    bool IsEmpty() const { return stems_.empty(); }
+
+  private:
+    friend class TServiceMemory;
+    std::set<std::string, std::less<>> stems_;
+  };
+  TElsewhere Elsewhere() const;
+
   /// Links that the campaign had before stay: mails lead to them.
   void AddLinks(std::string_view list) const;
   /// A list for each campaign.

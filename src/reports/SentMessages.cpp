@@ -12,6 +12,7 @@
 #include "reports/Hits.h"
 #include "reports/LinkCounters.h"
 #include "reports/Unsubscribed.h"
+#include "routing/OtherService.h"
 #include "shared/EachAtOnce.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
@@ -29,6 +30,7 @@ namespace {
 constexpr const char *fileName = BesideLists::SentMessages, *formerName = "GoneCampaigns.txt";
 constexpr size_t most = 5000;               // the latest
 constexpr std::string_view everybody = "*"; // in the place of an id
+constexpr std::string_view service = "service\t";
 
 struct TSentMessage {
   TFormerMessage Message;
@@ -104,7 +106,8 @@ std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const
   params.Stop = std::move(stop);
   params.SetAddress(ParseURL(address));
   params.IsGet = false;
-  params.PostData = "life\t" + TServiceMemory(request.Places.ApplicationData).Mark() + "\r\n" +
+  const TServiceMemory memory(request.Places.ApplicationData);
+  params.PostData = std::string(service) + memory.Service().Id + "\r\nlife\t" + memory.Mark() + "\r\n" +
                     ListenerLine(request.Places.Blacklists);
   for (const auto &[message, lastHit, rules] : messages) {
     params.PostData += message.Id + "\t" + lastHit;
@@ -116,8 +119,8 @@ std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const
   const int status = RequestHttp(params, request.Silent.get());
   // Each answer of the service tells of everybody, also when there is nothing new. A page of somebody in between says it is fine.
   const std::string always = std::string(everybody) + "\t";
-  const bool isOfService =
-      params.Content.starts_with(always) || params.Content.find("\n" + always) != std::string::npos;
+  const bool isOfService = params.Content.starts_with(service) || params.Content.starts_with(always) ||
+                           params.Content.find("\n" + always) != std::string::npos;
   if (status == 200 && !params.Filtered && isOfService) return params.Content;
   heard.Status = status == 200 ? 0 : status;
   heard.NoAnswer = params.Filtered ? Loc(params.Content) : params.ErrorText;
@@ -253,16 +256,24 @@ THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token s
   const std::string &folder = request.Places.Blacklists;
   const TSentMessages known = Load(folder);
   // Who has never worked with a service isn't told before each send that there is none.
-  if (known.empty() && TServiceMemory(request.Places.ApplicationData).Mark().empty()) return {};
+  const TServiceMemory memory(request.Places.ApplicationData);
+  if (known.empty() && memory.Mark().empty() && memory.Service().Id.empty()) return {};
   TSentMessages asked = known;
-  std::erase_if(asked, [&](const TSentMessage &sent) {
-    return sent.Message.Id == request.CampaignId ||
+  std::erase_if(asked, [&, elsewhere = memory.Elsewhere()](const TSentMessage &sent) {
+    return sent.Message.Id == request.CampaignId || elsewhere.Has(sent.Message.Id) ||
            std::ranges::find(request.Former, sent.Message.Id, &TFormerMessage::Id) != request.Former.end();
   });
   if (std::ranges::none_of(asked, [](const TSentMessage &sent) { return sent.Message.Id == everybody; }))
     asked.push_back({.Message = {std::string(everybody), {}, {}}});
   THeard heard;
-  const std::string answer = Ask(request, std::move(stop), asked, heard);
+  const std::string answer = Ask(request, stop, asked, heard);
+  if (answer.starts_with(service)) { // another one than we have asked, or we didn't know it yet
+    const std::string present = Trim(answer.substr(service.size()));
+    MeetService(present, request.Places.ApplicationData, folder);
+    if (memory.Service().Id == present) return AskWhoUnsubscribed(request, stop);
+    heard.NoAnswer = ServiceFailure(0);
+    return heard;
+  }
   std::unordered_map<std::string, std::string> lastHits; // by message
   std::set<std::string, std::less<>> judged;             // message and key of those whose clicks came
   std::string_view ofEverybody;

@@ -5,6 +5,7 @@
 #include "campaign/RecordFile.h"
 #include "campaign/SaveSending.h"
 #include "online/ProxyAuthenticate.h"
+#include "online/ServiceMemory.h"
 #include "routing/HttpRoutingPlatform.h"
 #include "routing/NotedSessions.h"
 #include "routing/OpenSessions.h"
@@ -210,23 +211,32 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
 }
 
 void TRoutingSessions::EndRound() {
+  const auto beSilent = [&](const std::string &id) {
+    const TRoutingSession *known = Find(id);
+    TRoutingSession silent = known ? *known : TRoutingSession{.Id = id};
+    silent.State = RoutingState::NoAnswer;
+    silent.Problem = failure_;
+    Put(std::move(silent));
+  };
   if (serverFailed_) {
     for (const std::string &id : Ids())
-      if (!answered_.contains(id)) {
-        const TRoutingSession *known = Find(id);
-        TRoutingSession silent = known ? *known : TRoutingSession{.Id = id};
-        silent.State = RoutingState::NoAnswer;
-        silent.Problem = failure_;
-        Put(std::move(silent));
-      }
+      if (!answered_.contains(id)) beSilent(id);
   } else {
     for (const auto &[id, since] : unknown_)
-      if (!answered_.contains(id)) Try([&, &id = id, &since = since] { Lose(id, since); });
+      if (!answered_.contains(id))
+        IsElsewhere(id) ? beSilent(id) : Try([&, &id = id, &since = since] { Lose(id, since); });
   }
   emit Changed();
   const bool isBeginning =
       std::ranges::any_of(items_, [](const TRoutingSession &item) { return item.State == RoutingState::Waiting; });
   if (isShown_) refresh_.start(isBeginning ? beginningInterval : refreshInterval);
+}
+
+/// The platform that has it may still deliver it, and isn't the one that we ask now.
+bool TRoutingSessions::IsElsewhere(const std::string &id) const {
+  const TServiceMemory memory(session_.Folders.ApplicationData());
+  const std::string known = memory.Service().Id, &present = session_.Account.Service;
+  return memory.Elsewhere().Has(id) || (!known.empty() && !present.empty() && known != present);
 }
 
 void TRoutingSessions::Lose(const std::string &id, TDateTime since) {

@@ -145,6 +145,7 @@ private:
   void AskForVerdicts(std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();
+  bool IsElsewhere(const std::string &id) const;
   void Lose(const std::string &id, TDateTime since);
   void Clock();
   void SaveDelayed();

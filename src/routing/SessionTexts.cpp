@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr int otherReason = 6, lost = 9;
+constexpr int otherReason = 6, lostReason = 9;
 
 std::string RejectionText(int reason, const TIni &causes, bool allCauses) {
   static constexpr const char *own[] = {"qsKDW_23", "qsKDW_15", "qsKDW_16", "qsKDW_17",
@@ -85,7 +85,7 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
   case RoutingState::Stopped: {
     if (session.IsInterrupted()) return {.State = Loc("qsKDW_24"), .Percent = {}, .IsFault = true};
     const int reason = session.Reason.value_or(otherReason);
-    if (reason == lost) return {.State = Loc("qsKDW_29"), .Percent = {}, .IsFault = true};
+    if (reason == lostReason) return {.State = Loc("qsKDW_29"), .Percent = {}, .IsFault = true};
     const std::string page = LocUrl("qsKDW_21");
     return {.State = RejectionText(reason, causes, allCauses),
             .Percent = {},

@@ -59,6 +59,7 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
   const std::string &folder = session_.Folders.Blacklists;
   TLook look{.Campaign = session_.Campaign.Folder,
              .CampaignsFolder = session_.Folders.Campaigns,
+             .ApplicationData = session_.Folders.ApplicationData(),
              .Folder = folder,
              .Former = std::exchange(folder_, folder),
              .Seen = seen_,
@@ -75,6 +76,7 @@ std::optional<TForgetfulService> TBlockedMeanwhile::Forgetful() const {
   const std::string &data = session_.Folders.ApplicationData();
   if (account_.Life.empty() || account_.Life == TServiceMemory(data).Mark()) return std::nullopt;
   return TForgetfulService{.Url = account_.GetUrl,
+                           .Id = account_.Service,
                            .Mark = account_.Life,
                            .ApplicationData = data,
                            .Blacklists = session_.Folders.Blacklists,
@@ -123,6 +125,8 @@ void TBlockedMeanwhile::Find(TLook &look) {
     const int64_t now = look.Time = open.empty() ? 0 : UTCTimeIn(look.Folder).Milliseconds() / 1000;
     for (const TOpenSession &session : open)
       if (session.Start + longest < now) sessions.Delete(session.Id);
+    const TServiceMemory::TElsewhere elsewhere = TServiceMemory(look.ApplicationData).Elsewhere();
+    std::erase_if(open, [&](const TOpenSession &session) { return elsewhere.Has(session.Id); });
     const auto isDue = [&](const TOpenSession &session) { return session.Start < now + soon; };
     if (look.Renew && std::ranges::any_of(open, isDue)) look.Renew();
     const std::string state = open.empty() ? "" : StateOf(look.Folder, open);

@@ -39,7 +39,7 @@ private:
   };
   struct TLook {
     std::string Campaign = {}; // folder of the open one
-    std::string CampaignsFolder = {};
+    std::string CampaignsFolder = {}, ApplicationData = {};
     std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
     std::string Seen = {};                // how they were when all was told
     std::function<void()> Renew = {};     // those that come from databases

@@ -5,6 +5,7 @@
 #include "deliverability/lists/ListFiles.h"
 #include "online/ServiceMemory.h"
 #include "routing/OpenSessions.h"
+#include "routing/OtherService.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -22,20 +23,26 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
     params.Stop = stop;
     return RequestHttp(params) == 200 ? ParseTokens(params.Content, "\r\n") : std::vector<std::string>();
   };
+  MeetService(service.Id, service.ApplicationData, service.Blacklists);
   const TServiceMemory memory(service.ApplicationData);
+  const TServiceMemory::TElsewhere elsewhere = memory.Elsewhere();
   for (const std::string &links : memory.Links())
     if (post("/qv/ev", links).empty()) return false;
 
   std::string text = "life\t" + memory.Mark() + "\r\n" + ListenerLine(service.Blacklists);
   const std::string saidNo = service.Blacklists + BesideLists::SaidNo;
   for (const std::string &line : ParseTokens(ReadFileIfExists(saidNo).value_or(""), "\r\n"))
-    if (!IsPlaceOfCompany(line.substr(line.rfind('\t') + 1))) text += "no\t" + line + "\r\n";
+    if (const std::string place = line.substr(line.rfind('\t') + 1); !IsPlaceOfCompany(place) && !elsewhere.Has(place))
+      text += "no\t" + line + "\r\n";
   const TOpenSessions sessions(service.Blacklists);
-  for (const std::string &line : sessions.Closed()) text += "session\t" + line + "\r\n";
-  for (const TOpenSession &session : sessions.Items()) text += "session\t" + session.Id + "\topen\r\n";
+  for (const std::string &line : sessions.Closed())
+    if (!elsewhere.Has(line.substr(0, line.find('\t')))) text += "session\t" + line + "\r\n";
+  for (const TOpenSession &session : sessions.Items())
+    if (!elsewhere.Has(session.Id)) text += "session\t" + session.Id + "\topen\r\n";
   for (const std::string &send : memory.Sends()) text += "sent\t" + send + "\r\n";
   // Who has never worked with the service has nothing to tell: others have.
-  const bool knewIt = !memory.Mark().empty() || FileExists(service.Blacklists + BesideLists::SentMessages);
+  const bool knewIt =
+      !memory.Mark().empty() || (elsewhere.IsEmpty() && FileExists(service.Blacklists + BesideLists::SentMessages));
   if (knewIt) text += "mark\t" + service.Mark + "\r\n";
   std::vector<std::string> answer = post("/qv/told", text);
   if (answer.empty() || answer.front() != "Told") return false;

@@ -8,6 +8,7 @@
 
 struct TForgetfulService {
   std::string Url;  // any address of it
+  std::string Id;   // see TAccountAnswer::Service
   std::string Mark; // of its present life
   std::string ApplicationData, Blacklists;
   int TimeOut = 0;

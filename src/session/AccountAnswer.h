@@ -36,5 +36,6 @@ struct TAccountAnswer {
   int RecordSize = 0, RecordPeople = 0;   // after the campaign's latest send, as its computer told
   int RecordTime = 0;                     // seconds since 1970
   std::vector<TReportedSend> SameMessage; // sent with the present message of the campaign, perhaps this one among them
+  std::string Service;                    // names it, whatever life it has
   std::string Life;                       // mark of the service's present life, see online/ServiceMemory.h
 };

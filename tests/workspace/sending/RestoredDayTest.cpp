@@ -8,6 +8,7 @@
 #include "peers/ServiceClient.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsDownload.h"
+#include "routing/OpenSessions.h"
 #include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
@@ -106,14 +107,7 @@ protected:
     SetLanguage("us");
     LoadLanguage();
     SwitchOffServices(services);
-    services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
-    services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
-    services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
-    services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
-    services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
-    services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
-    services.ApplyCheatsHosts();
-    TLocalServers::AllowInTests(service.RecipientsUrl());
+    WorkWith(service);
     server.OnMessage = [this](const TMailServer::TMail &mail) {
       std::unique_lock lock(mutex);
       if (mail.Recipients.front() == awaited) {
@@ -134,6 +128,17 @@ protected:
   }
   ~RestoredDay() override { TCheats().ApplyCheatsHosts(); }
 
+  /// On all computers.
+  void WorkWith(const TServicePeer &used) {
+    services.Addresses["~qvservice"] = used.ProgramsUrl() + "/qv/account";
+    services.Addresses["~qvserviceUpdate"] = used.ProgramsUrl() + "/qv/statistics";
+    services.Addresses["~qvserviceNewSession"] = used.ProgramsUrl() + "/qv/session";
+    services.Addresses["~unsubscribed"] = used.ProgramsUrl() + "/qv/unsubscribed";
+    services.Addresses["~abuseswebservice"] = used.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
+    services.Addresses["~getRoutingServerDate"] = used.ProgramsUrl() + "/qv/date";
+    services.ApplyCheatsHosts();
+    TLocalServers::AllowInTests(used.RecipientsUrl());
+  }
   void Send(TOffice &office, bool isPlanned) {
     office.Rest();
     TWorkspace &w = *office.w;
@@ -321,6 +326,50 @@ TEST_F(RestoredDay, WhoHasTheMessagesOfSinceTheBackupIsToldAgain) {
   EXPECT_EQ(known(), 0);
   offices[0]->Speak();
   EXPECT_EQ(known(), people);
+}
+
+/// Agencies move a computer from one customer's service to another's, and back.
+TEST_F(RestoredDay, AnotherServiceIsToldNothingOfThisOne) {
+  const TServicePeer other;
+  offices.push_back(std::make_unique<TOffice>(service));
+  TOffice &ann = *offices[0];
+  const auto move = [&](const TServicePeer &to) {
+    WorkWith(to);
+    to.LetIn(ann.disk / "data/");
+    ann.Speak();
+  };
+  const auto knows = [](const TServicePeer &asked, int person) {
+    return ::Ask(asked, "/qv/unsubscribed", "*\t0\r\n").find(lowercaseStringToMd5(Address(person))) !=
+           std::string::npos;
+  };
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  ASSERT_NO_FATAL_FAILURE(Send(ann, false));
+  SayNo(1);
+  ASSERT_TRUE(knows(service, 1));
+  const TOpenSessions sessions(ann.w->Folders.Blacklists);
+  sessions.Add({.Id = "1-5", .Start = std::time(nullptr) + 3600, .Campaign = "Planned"}, {Address(1)});
+  move(other);
+  EXPECT_EQ(sessions.Items().size(), 1U) << "it isn't lost, and must not be planned again";
+  sessions.Delete("1-5");
+  EXPECT_FALSE(knows(other, 1)) << "he may want the messages of that company";
+  EXPECT_EQ(Visit(other.RecipientsUrl() + "/qv/ev?3&" + campaigns[0].service + "&" + std::to_string(campaigns[0].link)),
+            404);
+
+  const std::string no = std::to_string(std::time(nullptr)) + "\t" + lowercaseStringToMd5(Address(2)) + "\t1-x\r\n";
+  ::Ask(other, "/qv/told", "no\t" + no);
+  const auto hasHeard = [&] {
+    return ReadFileIfExists(ann.w->Folders.Blacklists + "SaidNo.txt").value_or("").find(no) != std::string::npos;
+  };
+  {
+    const THearing hearing(*ann.w, std::chrono::milliseconds(100));
+    EXPECT_TRUE(WaitUntil(hasHeard));
+  }
+  service.Kill();
+  service.Restore(backup);
+  ASSERT_FALSE(knows(service, 1));
+  move(service);
+  EXPECT_TRUE(knows(service, 1)) << "it hears again what it has lost";
+  EXPECT_FALSE(knows(service, 2));
 }
 
 TEST_F(RestoredDay, AProgramThatIsOnlyOpenHearsWhoSaysNo) {
