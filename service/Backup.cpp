@@ -16,7 +16,6 @@
 #include <cerrno>
 #include <ctime>
 #include <filesystem>
-#include <fmt/format.h>
 #include <limits>
 #include <utility>
 

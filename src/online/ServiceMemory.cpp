@@ -64,7 +64,9 @@ void TServiceMemory::GoTo(const TService &service, const std::set<std::string> &
   DelTree(next);
 }
 
-bool TServiceMemory::TElsewhere::Has(std::string_view id) const { return stems_.contains(StemOfId(id)); }
+bool TServiceMemory::TElsewhere::Has(std::string_view id) const {
+  return id.empty() ? !IsEmpty() : stems_.contains(StemOfId(id));
+}
 
 TServiceMemory::TElsewhere TServiceMemory::Elsewhere() const {
   TElsewhere elsewhere;

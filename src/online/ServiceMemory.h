@@ -31,6 +31,7 @@ public:
   /// Of messages and sessions at services that were left.
   class TElsewhere {
   public:
+    /// Also, once one was left, what has no id: nobody knows whose it is.
     bool Has(std::string_view id) const;
     bool IsEmpty() const { return stems_.empty(); }
 
