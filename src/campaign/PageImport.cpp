@@ -274,6 +274,28 @@ bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownl
   return bytes && ImportPage(content, address, *bytes, ask, download, "", agrees);
 }
 
+/// What a page knows of whoever has saved it: it works in no mail, and would go to all recipients.
+static std::string WithoutScripts(std::string_view html) {
+  const auto isSecret = [](std::string_view name, std::string_view tag) {
+    if (name == "script") return true;
+    const char *const told = name == "input" ? "type" : name == "meta" ? "name" : nullptr;
+    return told && std::ranges::any_of(HtmlAttributes(tag), [&](const THtmlAttribute &attribute) {
+             const std::string value =
+                 LowerText(tag.substr(attribute.ValueFrom, attribute.ValueTo - attribute.ValueFrom));
+             return attribute.Name == told && (value == "hidden" || value.find("csrf") != value.npos);
+           });
+  };
+  std::string out;
+  bool isScript = false;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    const std::string_view text = html.substr(token.From, token.To - token.From);
+    const bool isLeftOut = isScript || (token.Kind == HtmlTokenKind::OpeningTag && isSecret(token.Name, text));
+    if (!isLeftOut) out += text;
+    if (token.Name == "script") isScript = token.Kind == HtmlTokenKind::OpeningTag;
+  }
+  return out;
+}
+
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
                 const TDownload &download, const std::string &filesFrom, const std::function<bool()> &agrees) {
   const char *const refusal = !IsPage(bytes)     ? "qsNoPage"
@@ -291,7 +313,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   TMessageContent page = content;
   page.OnChange = nullptr;
   page.SetSourceUrl(url);
-  page.SetSource(WithoutOfficeFiles(WithPlainPictures(WithoutNotes(*html))));
+  page.SetSource(WithoutOfficeFiles(WithPlainPictures(WithoutNotes(WithoutScripts(*html)))));
   const auto path = PathOfReference(url);
   const std::string from = path && filesFrom.empty() ? FolderOf(*path) : filesFrom;
   std::vector<std::string> leftOut, refused;

@@ -504,7 +504,11 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   TAutoUpdateListInfos infos = imported.Refresh;
   std::vector<TAutoUpdateListInfos> tables = before ? campaign_.Preferences.AutoUpdate : decltype(tables)();
   size_t number = tables.size();
-  if (tables.empty() && infos.IsPresent()) campaign_.Renewed.clear();
+  const std::vector<std::string> owners = ParseTokens(campaign_.Preferences.PeopleOf, " ");
+  const std::string company = CompanyOf(TrimView(campaign_.Content.HeaderInfos.FromMail));
+  const bool areOwn = owners.empty() || std::ranges::find(owners, company) != owners.end();
+  // Another customer's people are nothing to those of this one, nor to whoever gets an archive.
+  if ((tables.empty() && infos.IsPresent()) || (!before && !areOwn)) campaign_.Renewed.clear();
   if (tables.empty() && !infos.IsPresent())
     RunLong("qsCorrectingAddresses", List().GetCount(), [&, list = List()](TProgress *) {
       TNumberedPeople people(campaign_.Renewed);
@@ -526,9 +530,6 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
     if (!before) settings.PeopleSince = std::to_string(UTCTimeIn(campaign_.Folder).Milliseconds());
-    const std::vector<std::string> owners = ParseTokens(settings.PeopleOf, " ");
-    const std::string company = CompanyOf(TrimView(campaign_.Content.HeaderInfos.FromMail));
-    const bool areOwn = owners.empty() || std::ranges::find(owners, company) != owners.end();
     if (!before || (areOwn && !imported.Owners.empty())) settings.PeopleOf = imported.Owners;
     settings.AutoUpdate = tables;
   });

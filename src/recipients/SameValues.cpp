@@ -72,17 +72,42 @@ static std::string EndOfTelephone(std::string_view value) {
   return digits.size() < telling ? "" : digits.substr(digits.size() - telling);
 }
 
+/// "O’Brien" and "Łukasz" as "obrien" and "lukasz": the next list has them in other letters.
+static void SimplifyFolded(std::string &text, size_t from) {
+  if (std::none_of(text.begin() + static_cast<std::ptrdiff_t>(from), text.end(),
+                   [](char c) { return c == '\'' || c == '`' || static_cast<unsigned char>(c) >= 0x80; }))
+    return;
+  std::string simple = text.substr(from);
+  for (const auto &[sign, plain] : {std::pair("'", ""),
+                                    {"`", ""},
+                                    {"´", ""},
+                                    {"’", ""},
+                                    {"‘", ""},
+                                    {"ʼ", ""},
+                                    {"\u00A0", ""},
+                                    {"ø", "o"},
+                                    {"ł", "l"},
+                                    {"đ", "d"},
+                                    {"ı", "i"}})
+    simple = Replace(simple, sign, plain);
+  text.replace(from, text.npos, simple);
+}
+
 void AppendCompared(std::string &out, std::string_view value) {
+  const size_t from = out.size();
   const bool isNumber = !value.empty() && (value[0] == '+' || value[0] == '(' || (value[0] >= '0' && value[0] <= '9'));
   if (const std::string telephone = isNumber ? EndOfTelephone(value) : ""; !telephone.empty()) out += telephone;
   else AppendFolded(out, PlainNumber(value));
+  SimplifyFolded(out, from);
 }
 
 std::vector<std::string_view> WordsOf(std::string_view value) {
   std::vector<std::string_view> words;
   while (!value.empty()) {
-    const std::string_view word = value.substr(0, value.find_first_of(" ,-"));
-    value.remove_prefix(std::min(word.size() + 1, value.size()));
+    constexpr std::string_view blank = "\u00A0"; // of a page or a spreadsheet
+    const std::string_view word = value.substr(0, std::min(value.find_first_of(" ,-"), value.find(blank)));
+    value.remove_prefix(word.size());
+    value.remove_prefix(std::min(value.starts_with(blank) ? blank.size() : 1, value.size()));
     if (!word.empty() && !(word[0] >= '0' && word[0] <= '9')) words.push_back(word);
   }
   return words;

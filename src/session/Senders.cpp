@@ -544,8 +544,10 @@ std::string OwnersOfMessage(const TCampaignDocument &campaign) {
   return IsOfStranger(campaign.Preferences) ? "?" : KnownOwnersOfMessage(campaign);
 }
 
+/// Whoever had it last may have written all of it anew.
 std::vector<std::string> OtherOwnersOfMessage(const TCampaignDocument &campaign) {
-  return OthersAmong(campaign.Preferences.MessageOf, campaign);
+  const std::string &owners = campaign.Preferences.MessageOf;
+  return OthersAmong(owners.substr(owners.rfind(' ') + 1), campaign);
 }
 
 bool IsMessageOfOthers(const TCampaignDocument &campaign) {
@@ -565,8 +567,12 @@ void TakeOver(TCampaign &campaign) {
   const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
   if (company.empty()) return;
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
-    for (std::string *owners : {&settings.PeopleOf, &settings.MessageOf})
-      if (!Has(ParseTokens(*owners, " "), company)) *owners += (owners->empty() ? "" : " ") + company;
+    for (std::string *owners : {&settings.PeopleOf, &settings.MessageOf}) {
+      std::vector<std::string> all = ParseTokens(*owners, " ");
+      std::erase(all, company);
+      all.push_back(company);
+      *owners = Trim(TextOf(all, ' '));
+    }
   });
 }
 

@@ -257,6 +257,19 @@ TEST(PageImport, WhatIsNoStyleSheetStaysOutside) {
     EXPECT_EQ(IsStyleSheetContent(text), isSheet) << text;
 }
 
+/// A browser saves a page as its shop has made it for whoever was logged in.
+TEST(PageImport, NothingThatAPageKnowsOfItsReaderGoesToRecipients) {
+  TWeb web;
+  web.pages = {{"http://a.fr/x.html",
+                "<meta name=\"csrf-token\" content=S1><meta name=viewport content=w>"
+                "<script>customer={s:'S2'}</script><p>Sale<input type=hidden value=S3><script src=a.js>"
+                "</script><b>!"}};
+  TScriptedAsk ask;
+  TMessageContent content;
+  ASSERT_TRUE(GetHtmlMessage(content, "http://a.fr/x.html", web.Download(), ask));
+  EXPECT_EQ(content.GetSource(), "<meta name=viewport content=w><p>Sale<b>!");
+}
+
 TEST(PageImport, StyleSheetsComeIntoThePage) {
   TWeb web;
   web.pages = {{"http://a.fr/x/page.html",
