@@ -149,6 +149,7 @@ std::shared_ptr<const QMimeData> DataToPaste(const QMimeData &data, TSession &se
   const std::string text = data.text().toStdString();
   const auto fields = TakeTextsForSome({text}, copied.References, LastFolder(copied.CampaignFolder), session);
   if (!fields) return nullptr;
+  if (!ReferencesIn({text}, copied.References).empty()) NotePasted(text, true, session);
   if (fields->empty()) return same;
   const auto renamed = std::make_shared<QMimeData>();
   for (const QString &format : data.formats()) renamed->setData(format, data.data(format));
@@ -163,7 +164,7 @@ void NotePasted(const std::string &html, bool isOwn, TSession &session) {
   const bool tells = TellsStrangers(html), bringsTexts = isOwn && PosFromNoCase("{ref_", html) != html.npos;
   if (!tells && !bringsTexts) return;
   session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
-    settings.IsMessageGiven |= tells;
+    settings.IsMessageGiven |= tells || owners == "?"; // nobody has looked at the words of his texts
     if (bringsTexts && owners != "?") settings.MessageOf = owners;
   });
 }

@@ -59,6 +59,7 @@ TEST(PastedHtml, APieceForAnotherCompanyIsKnownAsItsOwn) {
     bool IsOfOthers;
   } cases[] = {{link, "shoes.example", true},
                {"{ref_gold}", "shoes.example", true},
+               {"{ref_gold}", "?", true}, // of a stranger
                {"<p>Hello", "shoes.example", false},
                {link + "{ref_gold}", "shoes.example scarfs.example", false}};
   for (const auto &[html, owners, isOfOthers] : cases) {
