@@ -117,9 +117,7 @@ static std::string SuccessorIn(const TRow &row, std::string_view key) {
   return std::string(key) + "=" + lowercaseStringToMd5(name);
 }
 
-void TReachedPeople::NoteSuccessor(const TRow &row) {
-  successors_.insert(SuccessorIn(row, row.GetField(KeyField(row.Table()))));
-}
+void TReachedPeople::NoteSuccessor(std::string_view key, const TRow &row) { successors_.insert(SuccessorIn(row, key)); }
 
 bool TReachedPeople::IsSuccessor(std::string_view key, const TRow &row) const {
   return !successors_.empty() && successors_.contains(SuccessorIn(row, key));

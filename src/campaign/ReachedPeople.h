@@ -45,8 +45,8 @@ public:
   void Bar(const TRow &row, SentState state);
   bool IsBarred(const TRow &row) const;
   bool HasBarred() const { return barred_ && !barred_->empty(); }
-  /// Somebody else has had the message at this row's address: who stands there hasn't, and gets it when he has another one.
-  void NoteSuccessor(const TRow &row);
+  /// Somebody else has had the message at the address with this key: whom the row names hasn't, and gets it when he has another one.
+  void NoteSuccessor(std::string_view key, const TRow &row);
   bool IsSuccessor(std::string_view key, const TRow &row) const;
   /// People who were sent the message, whether they still stand in the list or not.
   int Count() const;

@@ -109,6 +109,16 @@ private:
            (person.Old == None || !reached.IsSuccessor(person.Before, old_.Get(person.Old)));
   }
 
+  /// The message at this address, which he shared. `row` is his now.
+  bool WasForOthers(const TNamed &person, const std::string &key, const TRow &row, TReachedPeople &reached) const {
+    const std::vector<int> others = who_.WhoseCopyWas(person, key);
+    if (others.empty() ||
+        std::ranges::any_of(others, [&](int other) { return reached.IsSuccessor(key, old_.Get(other)); }))
+      return false;
+    reached.NoteSuccessor(key, row); // else the next send takes him for one who has it
+    return true;
+  }
+
   /// Who has the campaign from his former address keeps its key, and so what is known of him.
   TRow Add(const TNamed &person, TDataList &list, TReachedPeople &reached) {
     const bool hasIt = HasIt(person, reached);
@@ -117,7 +127,7 @@ private:
       row.SetField(md5_, person.Before);
       reached.Restore(row);
     } else if (!person.IsNew && std::ranges::all_of(person.Perhaps, [&](const auto *known) {
-                 return reached.HasReceived(known->Key);
+                 return reached.HasReceived(known->Key) && !WasForOthers(person, known->Key, row, reached);
                })) {
       row.SetField(old_.GetFieldByContent(ContentKind::Sent), SentStateText(SentState::Sent));
     }

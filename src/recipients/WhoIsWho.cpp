@@ -186,6 +186,18 @@ bool TWhoIsWho::IsSuccessor(const TNamed &person) const {
   return !known || known->Key != person.Before;
 }
 
+std::vector<int> TWhoIsWho::WhoseCopyWas(const TNamed &person, const std::string &key) const {
+  const TRow answer = AnswerOf(person);
+  std::vector<int> others;
+  for (int row = RowOf(key); row != None; row = next_[static_cast<size_t>(row)]) {
+    if (!MayBeOthers(answer, old_.Get(row)) || MayShareFirstName(answer, old_.Get(row))) return {};
+    others.push_back(row);
+  }
+  const auto [first, end] = byKey_.equal_range(person.Key);
+  const bool haveMoved = std::any_of(first, end, [&key](const auto &other) { return other.second->Before == key; });
+  return haveMoved || before_.RowsOf(key) <= static_cast<int>(others.size()) ? std::vector<int>() : others;
+}
+
 bool TWhoIsWho::HasNamesOf(const TNamed &person, int row) const {
   const TRow answer = AnswerOf(person), former = old_.Get(row);
   const auto isSame = [&](int field) { // most are, to the letter

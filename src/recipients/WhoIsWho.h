@@ -45,6 +45,9 @@ public:
   int RowOf(const std::string &key) const;
   /// Somebody else stood in his row until now. Who marries keeps a name, and his number.
   bool IsSuccessor(const TNamed &person) const;
+  /// Rows of others with this key, when his own was deleted as a copy of theirs. None when he may be one of them, or when they
+  /// have moved together.
+  std::vector<int> WhoseCopyWas(const TNamed &person, const std::string &key) const;
   /// Somebody who is named now has filled this row before.
   bool IsMet(int row) const { return isMet_[static_cast<size_t>(row)]; }
 

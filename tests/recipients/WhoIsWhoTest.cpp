@@ -422,6 +422,34 @@ TEST_F(WhoIsWho, WhoseFormerAddressIsAnothersHasTheMessage) {
   }
 }
 
+/// His row went as a copy of hers, and the message named her.
+TEST_F(WhoIsWho, WhoWasDeletedAsACopyGetsTheMessageAtAnAddressOfHisOwn) {
+  const auto table = [](const std::string &bernd, const std::string &carla) {
+    return Table("Email\tfirst_name\tlast_name\n" + bernd + "\tBernd\tVogel\n" + carla +
+                 "\tCarla\tVogel\nluc@x.example\tLuc\tBlanc\n");
+  };
+  const struct {
+    const char *bernd, *carla, *sent;
+  } cases[] = {{"bernd@x.example", "us@x.example", ""},
+               {"bernd@x.example", "carla@x.example", ""},
+               {"we@x.example", "we@x.example", "1"}}; // they share that one, too
+  for (const auto &[bernd, carla, sent] : cases) {
+    SCOPED_TRACE(carla);
+    const TFetchedTable before = table("us@x.example", "us@x.example");
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.ReplaceWith({.List = before.People, .Refresh = before.Infos}), 3);
+    List().Get(0).SetFlag(RowFlag::ToDelete, true);
+    List().Rows().PackToDelete();
+    campaign.Reached.RazSent(List(), true);
+    for (int time = 0; time < 2; ++time) {
+      recipients.Refresh({table(bernd, carla)});
+      EXPECT_THAT(Values("Email"), testing::ElementsAre(bernd, carla, "luc@x.example"));
+      EXPECT_THAT(Values("Envoyé"), testing::ElementsAre(sent, "1", "1"));
+    }
+    EXPECT_EQ(campaign.Reached.IsSuccessor(KeyOfAddress("us@x.example", List()), List().Get(0)), !*sent);
+  }
+}
+
 /// The next month's list has no numbers. Somebody may have the same name, so that a person says who is who.
 TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
   const std::string header = "Email;Anrede;Vorname;Name;PLZ;Punkte\n", others = "a@x.example;Frau;Anna;Alt;10115;$\n"
