@@ -102,7 +102,7 @@ public:
     if (LookAtMail(link)) return;
     for (const std::string &host : HostsIn(link))
       if (host.find('{') == host.npos || host.find("{ref_") != host.npos) // few may read that version
-        AddHost(clicked_, host); // else the message as it leaves tells it
+        AddHost(clicked_, host);                                          // else the message as it leaves tells it
   }
   std::vector<std::string> Told() const { return {told_.begin(), told_.end()}; }
   std::vector<std::string> Clicked() const { return {clicked_.begin(), clicked_.end()}; }

@@ -440,7 +440,8 @@ TEST_F(Checklist, NamesWhomAStrangersLinksTellAboutThoseWhoClick) {
     EXPECT_EQ(clicked("<a {Link}{Phone}>x</a>"), "l.example");
     EXPECT_EQ(clicked("{ref_rare}"), "rare.example") << "none of those looked at reads it";
     EXPECT_EQ(clicked("{ref_offer}", "{ref_offer}"), "") << "the same for whoever gets it";
-    EXPECT_EQ(clicked("<a href='https://{ref_rare}/?p={Phone}'>x</a>"), "rare.example, {ref_rare}") << "it says where that leads";
+    EXPECT_EQ(clicked("<a href='https://{ref_rare}/?p={Phone}'>x</a>"), "rare.example, {ref_rare}")
+        << "it says where that leads";
     EXPECT_EQ(clicked("<p>x</p>", "See https://elsewhere.example/?p={Phone}"), "elsewhere.example");
     EXPECT_EQ(clicked("<a href='https://shop.own.example/?p={Phone}'>x</a>"), "");
     EXPECT_EQ(clicked("<a href='https://elsewhere.example/'>{Phone}</a><a href='{Page}'>x</a>"), "");
