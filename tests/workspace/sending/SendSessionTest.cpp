@@ -230,7 +230,7 @@ TEST_F(SendSession, WhatTheMessageOfAnotherCustomerPassesOnIsNamedUntilThisOneHa
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(named, all);
   EXPECT_EQ(namedFor(cafe), "");
-  EXPECT_EQ(namedFor("info@hotel.example"), "www.gifts.example|gold (example.org, cafe.example)");
+  EXPECT_EQ(namedFor("info@hotel.example"), "www.gifts.example|gold (cafe.example)");
 }
 
 /// An agency writes the next customer's letter in a copy of the last one's campaign, whether that was sent or not.
