@@ -444,7 +444,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
 
   std::string proof = MessageIdFor("button@c.example");
   proof = proof.substr(1, proof.find('>') - 1);
-  write("40.eml", "button@c.example", "=?utf-8?Q?Se_d=C3=A9sinscrire_(" + Replace(Replace(proof, "_", "=5F"), "@", "=40") + ")?=",
+  write("40.eml", "button@c.example",
+        "=?utf-8?Q?Se_d=C3=A9sinscrire_(" + Replace(Replace(proof, "_", "=5F"), "@", "=40") + ")?=",
         "This message was made by a mail program that has a button for it.", "");
   write("41.eml", "other@c.example", "Unsubscribe (" + proof + ")", "Hello", "");
   EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, testing::Contains("button@c.example"));
