@@ -149,7 +149,7 @@ void TMailRun::Begin() {
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
     others_ = std::make_unique<TRecord>(plan_.Record, record_->Id());
     AwaitOthers(*others_, plan_.OthersInterval, plan_.OthersPatience);
-    AwaitSameMessage(plan_.SameMessage);
+    AwaitSameMessage(plan_.SameMessage, plan_.OthersInterval, plan_.OthersPatience);
     people_ = PeopleLeft(plan_, *others_);
     // Of another program that ended a moment ago.
     for (const std::string &address : AddressesOf(people_, others_->Doubtful(TRecord::Doubt::Nobodys)))

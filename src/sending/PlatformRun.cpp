@@ -91,7 +91,7 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   TRecord record(plan_.Record, record_ ? record_->Id() : "-");
   if (!plan_.IsTest) {
     AwaitOthers(record, plan_.OthersInterval, plan_.OthersPatience);
-    AwaitSameMessage(plan_.SameMessage);
+    AwaitSameMessage(plan_.SameMessage, plan_.OthersInterval, plan_.OthersPatience);
   }
   const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, record);
   const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;

@@ -8,6 +8,7 @@
 #include "session/Session.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -60,6 +61,18 @@ TSameMessage::TSameMessage(const TSession &session)
 bool TSameMessage::BeginTurn() {
   turn_.emplace(campaigns_ + RecordsFolder, ".sending-" + message_, TLockFile::Kind::Alone);
   return !turn_->IsTaken();
+}
+
+int64_t TSameMessage::LastWritten() {
+  if (others_.empty())
+    for (const std::string &id : RecordsWithMessage(campaigns_, {message_}))
+      if (id != id_) others_.emplace_back(RecordPlacesOf(folder_, id));
+  int64_t last = 0;
+  for (TRecord &record : others_) {
+    record.Read(TRecord::Sender::This);
+    last = std::max(last, record.LastWritten());
+  }
+  return last;
 }
 
 TSameMessage::TLetters TSameMessage::Letters() const {

@@ -2,7 +2,10 @@
 // one of them sends at a time, and leaves to the others whom they have reached since a person was asked about them.
 #pragma once
 #include "base/LockFile.h"
+#include "campaign/Record.h"
+#include <cstdint>
 #include <functional>
+#include <list>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -23,6 +26,9 @@ public:
   /// False while another campaign is being sent with it.
   bool BeginTurn();
   void EndTurn() { turn_.reset(); }
+  /// When a send of another campaign wrote last that hasn't said that it is done: seconds since 1970. Where a tool copies the
+  /// folder from computer to computer no lock keeps turns. Throws EFileError.
+  int64_t LastWritten();
   /// Who has got it from the others since: keys, also those of other addresses. Throws EFileError.
   std::unordered_set<std::string> ReachedSince() const;
 
@@ -32,5 +38,6 @@ private:
 
   const std::string folder_, campaigns_, blacklists_, id_, message_; // the first is the open campaign's
   TLetters then_;
+  std::list<TRecord> others_; // whose sends are awaited
   std::optional<TLockFile> turn_;
 };

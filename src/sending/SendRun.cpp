@@ -54,14 +54,17 @@ void TSendRun::AwaitOthers(TRecord &others, std::chrono::milliseconds interval, 
   }
 }
 
-void TSendRun::AwaitSameMessage(const std::shared_ptr<TSameMessage> &message) {
+void TSendRun::AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, std::chrono::milliseconds interval,
+                                std::chrono::seconds patience) {
   if (!message) return;
   sameMessage_ = message;
-  while (!stopped_ && !message->BeginTurn()) {
+  const auto await = [this](std::chrono::milliseconds pause) {
     ShowAction(Loc("qsSendAwaitsMessage"));
     std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, std::chrono::seconds(1), [this] { return stopped_.load(); });
-  }
+    changed_.wait_for(lock, pause, [this] { return stopped_.load(); });
+  };
+  while (!stopped_ && !message->BeginTurn()) await(std::chrono::seconds(1));
+  while (!stopped_ && std::time(nullptr) < message->LastWritten() + patience.count()) await(interval);
   elsewhere_ = message->ReachedSince();
 }
 

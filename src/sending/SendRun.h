@@ -89,7 +89,8 @@ protected:
   /// Before anybody is written to. Throws ETovarelle when others are at it, and EFileError.
   void AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience);
   /// Then one that other campaigns have sent. Throws EFileError.
-  void AwaitSameMessage(const std::shared_ptr<TSameMessage> &message);
+  void AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, std::chrono::milliseconds interval,
+                        std::chrono::seconds patience);
   /// The person has it from another campaign since.
   bool HasSameMessage(const std::string &key) const { return elsewhere_.contains(key); }
   void ShowAction(std::string action);

@@ -2177,6 +2177,32 @@ TEST_F(SendSession, WhoGetsTheMessageFromACopyMeanwhileIsLeftToIt) {
   EXPECT_THAT(campaign().History.ToText(), HasSubstr(Address(1)));
 }
 
+/// On a computer to which a tool copies the folder, without its locks.
+TEST_F(SendSession, ACopyThatIsBeingSentElsewhereIsAwaited) {
+  std::optional<TSendRecord> record;
+  std::vector<std::string> people;
+  struct : TScriptedSendDialogs {
+    std::function<void()> OnCheck;
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override { return OnCheck(), true; }
+  } reading;
+  reading.OnCheck = [&] {
+    record.emplace(RecordPlacesOf(campaign().Folder, NewRecordId()), "", DigestOfMessage(*workspace));
+    people = {KeyOfAddress(Address(1), list())};
+    record->Announce(people);
+    QTimer::singleShot(2000, [&] {
+      EXPECT_EQ(server.Mails().size(), 0U);
+      record->Write(people, MessageFate::Arrived);
+      record.reset();
+    });
+  };
+  MakeList(3);
+  workspace->Sending.Dialogs = &reading;
+  workspace->Sending.OthersPatience = std::chrono::seconds(30);
+  workspace->Program.CheckList = 1;
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Mails().size(), 2U);
+}
+
 /// Both have pressed the button: one goes first.
 TEST_F(SendSession, ACopyThatIsBeingSentIsAwaited) {
   MakeList(3);
