@@ -632,6 +632,13 @@ bool TCampaignDocument::AllDestHaveReceived() const {
   return Recipients.GetCount() > 0 && SentCount() == Recipients.GetCount();
 }
 
+std::vector<std::string> TCampaignDocument::OthersAmong(const std::string &companies) const {
+  std::vector<std::string> others = ParseTokens(companies, " ");
+  const std::string own = CompanyOf(Trim(Content.HeaderInfos.FromMail));
+  if (std::ranges::find(others, own) != others.end()) others.clear();
+  return others;
+}
+
 void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
   for (const char *file : {CampaignFile::Received, CampaignFile::Announced, CampaignFile::Tried,
                            CampaignFile::Elsewhere, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})

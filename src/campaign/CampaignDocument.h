@@ -101,6 +101,9 @@ public:
   std::vector<TMessageColumn> MessageColumns() const;
   TTrackingInfos TrackingInfos() const;
 
+  /// `companies` have blanks between them. None when the sender's own is one of them.
+  std::vector<std::string> OthersAmong(const std::string &companies) const;
+
   /// Deletes pictures and attachments of the folder that this campaign doesn't use: for who has saved it there, and is alone
   /// (TOpenFolder::WhileAlone).
   void ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const;

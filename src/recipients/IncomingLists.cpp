@@ -504,9 +504,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   TAutoUpdateListInfos infos = imported.Refresh;
   std::vector<TAutoUpdateListInfos> tables = before ? campaign_.Preferences.AutoUpdate : decltype(tables)();
   size_t number = tables.size();
-  const std::vector<std::string> owners = ParseTokens(campaign_.Preferences.PeopleOf, " ");
-  const std::string company = CompanyOf(TrimView(campaign_.Content.HeaderInfos.FromMail));
-  const bool areOwn = owners.empty() || std::ranges::find(owners, company) != owners.end();
+  const bool areOwn = campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty();
   // Another customer's people are nothing to those of this one, nor to whoever gets an archive.
   if ((tables.empty() && infos.IsPresent()) || (!before && !areOwn)) campaign_.Renewed.clear();
   if (tables.empty() && !infos.IsPresent())

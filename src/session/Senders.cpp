@@ -517,18 +517,12 @@ static std::string OwnersOr(const std::string &known, const TCampaignDocument &c
   return known.empty() && IsEmail(sender) ? CompanyOf(sender) : known;
 }
 
-static std::vector<std::string> OthersAmong(const std::string &owners, const TCampaignDocument &campaign) {
-  std::vector<std::string> others = ParseTokens(owners, " ");
-  if (Has(others, CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail)))) others.clear();
-  return others;
-}
-
 std::string OwnersOfPeople(const TCampaignDocument &campaign) {
   return campaign.Recipients.GetCount() == 0 ? "" : OwnersOr(campaign.Preferences.PeopleOf, campaign);
 }
 
 std::vector<std::string> OtherOwnersOfPeople(const TCampaignDocument &campaign) {
-  return OthersAmong(campaign.Preferences.PeopleOf, campaign);
+  return campaign.OthersAmong(campaign.Preferences.PeopleOf);
 }
 
 static std::string KnownOwnersOfMessage(const TCampaignDocument &campaign) {
@@ -547,7 +541,7 @@ std::string OwnersOfMessage(const TCampaignDocument &campaign) {
 /// Whoever had it last may have written all of it anew.
 std::vector<std::string> OtherOwnersOfMessage(const TCampaignDocument &campaign) {
   const std::string &owners = campaign.Preferences.MessageOf;
-  return OthersAmong(owners.substr(owners.rfind(' ') + 1), campaign);
+  return campaign.OthersAmong(owners.substr(owners.rfind(' ') + 1));
 }
 
 bool IsMessageOfOthers(const TCampaignDocument &campaign) {
@@ -555,7 +549,7 @@ bool IsMessageOfOthers(const TCampaignDocument &campaign) {
 }
 
 bool AreOthers(const std::string &owners, const TCampaignDocument &campaign) {
-  return !OthersAmong(owners, campaign).empty();
+  return !campaign.OthersAmong(owners).empty();
 }
 
 void KeepOwners(const TCampaignDocument &original, TCampaignPreferences &copy) {

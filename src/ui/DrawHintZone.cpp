@@ -29,6 +29,7 @@ TDrawHintZone::TDrawHintZone(QWidget *parent)
   close_->setObjectName("CloseHintZone");
   close_->setIcon(Icon("x", Tone::Muted));
   close_->setAutoRaise(true);
+  close_->setFocusPolicy(Qt::NoFocus); // it hides all tips, which Enter on a page that has just changed mustn't do
   NameClose();
   DrawPicture();
   connect(text_, &QLabel::linkActivated, this, &TDrawHintZone::LinkClicked);

@@ -607,7 +607,6 @@ std::string TCampaigns::PlaceOfFiles() const {
   return DirectoryExists(campaign.Folder) ? campaign.Folder : PlaceNow(campaign, w_.Folders.Campaigns);
 }
 
-/// The campaign as it is here, under another name; the stored one stays what it is.
 /// Files that the message of the new campaign should have.
 static void TellMissing(TWorkspace &workspace) {
   const TCampaign &campaign = workspace.Campaign;
@@ -616,6 +615,7 @@ static void TellMissing(TWorkspace &workspace) {
   TellLeftOut(workspace.Ask, missing, "qsFilesNotSaved");
 }
 
+/// The campaign as it is here, under another name; the stored one stays what it is.
 bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
@@ -799,6 +799,8 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
         document.Id = id;
         (document.Reached = people).Restore(document.Recipients);
       } else {
+        // Whoever stood in earlier lists has got nothing from the copy, and may be another customer's.
+        if (document.Preferences.AutoUpdate.empty()) document.Renewed.clear();
         ForgetFormerKeys(document.Recipients, document.Renewed);
         TSenders(w_).GiveBlacklists(document.Content.HeaderInfos.FromMail, document.Preferences);
       }
