@@ -13,7 +13,6 @@
 #include "sending/DeadLinks.h"
 #include "sending/FailedProviders.h"
 #include "sending/RecipientWalk.h"
-#include "sending/ToldHosts.h"
 #include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
@@ -266,9 +265,8 @@ static std::string LinkTo(const std::string &answers, const TMessageContent &con
 }
 
 bool TChecklist::MustShow(const TSession &session) {
-  if (OtherOwnersOfMessage(session.Campaign).empty()) return false;
-  if (!session.Campaign.UsedTexts().empty()) return true;
-  const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
+  if (!OtherOwnersOfMessage(session.Campaign).empty() && !session.Campaign.UsedTexts().empty()) return true;
+  const TGivenMessage given(session);
   return !given.Told.empty() || !given.Clicked.empty() || !given.Answers.empty();
 }
 
@@ -302,10 +300,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       linkForAnswers_(LinkTo(strangeAnswers_, session.Campaign.Content)),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
-      told_(!html ? ""
-                  : FirstOf(BothOf(given_.Told, HostsThatAreTold(session.Campaign.WholeHtml(),
-                                                                 session.Snapshot(BuildPurpose::Send))),
-                            MostStrangersNamed)) {}
+      told_(FirstOf(given_.Told, MostStrangersNamed)) {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
@@ -366,9 +361,10 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionDestinataires")) return ((checks_ & CheckFlag::Recipients) || !peopleOf_.empty()) && !isTest_;
   if (is("SectionDestinatairesTest")) return (checks_ & CheckFlag::Recipients) && isTest_;
   if (is("SectionContent"))
-    return (checks_ & CheckFlag::Content) || !textsOf_.empty() ||
-           (!messageOf_.empty() && !(clicked_.empty() && told_.empty()));
-  if (is("SectionHeader")) return (checks_ & CheckFlag::Header) || (!messageOf_.empty() && !strangeAnswers_.empty());
+    return (checks_ & CheckFlag::Content) || !textsOf_.empty() || !clicked_.empty() || !told_.empty();
+  if (is("SectionHeader"))
+    return (checks_ & CheckFlag::Header) || !given_.Answers.empty() ||
+           (!messageOf_.empty() && !strangeAnswers_.empty());
   if (is("SectionSendParams") || is("SectionAdded")) return (checks_ & CheckFlag::SendParams) != 0;
   if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;

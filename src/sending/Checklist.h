@@ -22,7 +22,8 @@ public:
   std::string ReplaceText(std::string_view text) const;
   /// What a link of the page with this word asks to mend, as SelectInMessage finds it; empty when it leads to a whole tab.
   std::string FieldToMend(std::string_view word) const;
-  /// The message was another company's, with something that its sender should know: also who wants no checklist is asked.
+  /// The message would tell strangers about its readers, or its texts for some were another company's: also who wants no
+  /// checklist is asked.
   static bool MustShow(const TSession &session);
 
 private:
@@ -72,7 +73,7 @@ private:
   const bool isStrangeServer_, hasStrangeBounces_;
   const TValuesInMessage values_;
   const TGivenMessage given_;
-  const std::string clicked_; // the hosts to which links of a stranger pass on values of whoever clicks
+  const std::string clicked_; // the hosts to which links pass on values of whoever clicks
   const std::string strangeAnswers_, linkForAnswers_;
   const std::string missing_;              // pictures that could not be loaded
   const std::vector<std::string> nowhere_; // links that open nothing in a mail

@@ -9,6 +9,7 @@
 #include "sending/ToldHosts.h"
 #include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
+#include "sending/ValuesInMessage.h"
 #include "session/Senders.h"
 #include "session/Session.h"
 #include "session/WebCopyLink.h"
@@ -78,28 +79,54 @@ bool IsValueOf(const std::vector<std::string_view> &reader, std::string_view add
   });
 }
 
+/// Words that many campaigns have in common. Nobody remembers where they came from.
+std::string KeptWords(const TCampaign &campaign, const TMessageSnapshot &message) {
+  std::string html;
+  for (const auto &added : {message.Signature, message.WebCopy})
+    if (added) (html += added->Html) += '\n';
+  for (const TReference *text : campaign.UsedTexts())
+    for (const TContenu &content : text->Contents) (html += content.Text) += '\n';
+  return html;
+}
+
 class TStrangers {
 public:
   explicit TStrangers(const TSession &session)
       : noted_(session), sender_(Trim(session.Campaign.Content.HeaderInfos.FromMail)),
+        isGiven_(IsMessageOfOthers(session.Campaign)), isSenderGiven_(session.Campaign.Preferences.IsSenderGiven),
         isTracked_(session.Campaign.Content.TrackingActive), service_(ParseURL(session.Account.HitUrl).Host) {
     for (const TUploadFtpSite &site : session.UploadSites.Sites) // whose they are is asked about elsewhere
       agreed_[LowerText(ParseURL(WebAddressOf(site)).Host)] = true;
+    agreed_[LowerText(ParseURL(UnsubscribePlaceholder).Host)] = true;
+    if (!isGiven_) agreed_[LowerText(UnsubscribeContact(session.Campaign))] = true; // the same
   }
 
+  /// Whoever writes a message himself knows from where its pictures come and whom it names.
   void LookAt(const std::string &html) {
+    if (!isGiven_) return;
     for (const std::string &server : ServersOf(html)) AddHost(told_, server);
-    for (const TLinkPlace &place : LinkPlaces(html)) {
-      if (!LookAtMail(place.Address) && !isTracked_ &&
-          SaysUnsubscribe(place.Text + " " + place.Address)) // else the person was asked about it
+    for (const TLinkPlace &place : LinkPlaces(html)) LookAtMail(place.Address);
+    if (!isTracked_) LookAtWaysOut(html); // else the person was asked about them
+  }
+  /// Nobody here hears who says no there.
+  void LookAtWaysOut(const std::string &html) {
+    for (const TLinkPlace &place : LinkPlaces(html))
+      if (IsMailToUnsubscribe(place.Address)) LookAtMail(place.Address);
+      else if (!IsMail(place.Address) && SaysUnsubscribe(place.Text + " " + place.Address))
         AddHost(pages_, ParseURL(place.Address).Host);
-    }
-    if (!isTracked_)
-      for (const std::string &host : HostsThatUnsubscribe(html)) AddHost(pages_, host);
+    for (const std::string &host : HostsThatUnsubscribe(html)) AddHost(pages_, host);
+  }
+  /// A picture with values of its reader.
+  void AddTold(const std::string &host) {
+    const bool leadsAnywhere = isGiven_ && host.find('{') != host.npos; // a list says where, and that came with it
+    if (leadsAnywhere || !((IsOwn(host) && !isSenderGiven_) || IsKnown(host))) told_.insert(host);
   }
   /// A link with values of its reader.
   void LookAtPersonal(const std::string &link) {
-    if (LookAtMail(link)) return;
+    if (IsMail(link)) {
+      if (isGiven_ || !IsMailToUnsubscribe(link)) LookAtMail(link); // whose contact that is was asked about
+      return;
+    }
     for (const std::string &host : HostsIn(link))
       if (host.find('{') == host.npos || host.find("{ref_") != host.npos) // few may read that version
         AddHost(clicked_, host);                                          // else the message as it leaves tells it
@@ -113,20 +140,22 @@ public:
   }
 
 private:
-  /// False for another link.
-  bool LookAtMail(std::string_view link) {
-    constexpr std::string_view mail = "mailto:";
-    if (!BeginsNoCase(link, mail)) return false;
-    for (const std::string &reader : ReadersOfMail(link.substr(mail.size())))
+  static constexpr std::string_view Mail = "mailto:";
+  static bool IsMail(std::string_view link) { return BeginsNoCase(link, Mail); }
+  void LookAtMail(std::string_view link) {
+    if (!IsMail(link)) return;
+    for (const std::string &reader : ReadersOfMail(link.substr(Mail.size())))
       if (const std::string address = LowerText(TrimView(reader));
           !address.empty() && CompanyOf(address) != CompanyOf(sender_) && !IsKnown(address))
         readers_.insert(address);
-    return true;
+  }
+  bool IsOwn(const std::string &host) const {
+    const std::string company = CompanyOf(sender_); // an address where anybody has a mailbox
+    return company.find('@') == company.npos && ("." + host).ends_with("." + company);
   }
   void AddHost(std::set<std::string> &hosts, const std::string &name) {
-    const std::string host = LowerText(name), company = CompanyOf(sender_); // an address where anybody has a mailbox
-    const bool isOwn = company.find('@') == company.npos && ("." + host).ends_with("." + company);
-    if (!host.empty() && !isOwn && !EqualNoCase(host, service_) && !IsKnown(host)) hosts.insert(host);
+    const std::string host = LowerText(name);
+    if (!host.empty() && !IsOwn(host) && !EqualNoCase(host, service_) && !IsKnown(host)) hosts.insert(host);
   }
   /// Each of a hundred pages names the same ones.
   bool IsKnown(const std::string &what) {
@@ -136,7 +165,7 @@ private:
   }
   const TAgreedAddresses noted_;
   const std::string sender_;
-  const bool isTracked_;
+  const bool isGiven_, isSenderGiven_, isTracked_;
   const std::string service_;
   std::set<std::string> told_, clicked_, pages_, readers_;
   std::map<std::string, bool> agreed_;
@@ -146,9 +175,14 @@ private:
 
 bool TellsWhoReads(const TSession &session, const TRow &reader) {
   const TCampaign &campaign = session.Campaign;
-  if (!reader || !IsMessageOfOthers(campaign) || !campaign.Content.HasHtml()) return false;
+  if (!reader || !campaign.Content.HasHtml()) return false;
+  TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  if (!IsMessageOfOthers(campaign)) {
+    TStrangers strangers(session);
+    for (const std::string &host : HostsThatAreTold(KeptWords(campaign, message), message)) strangers.AddTold(host);
+    return !strangers.Told().empty();
+  }
   try {
-    TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
     message.Attachments.clear();
     message.Tracking.Active = false; // the company's own service may know
     message.Links = {};
@@ -171,9 +205,14 @@ bool TellsWhoReads(const TSession &session, const TRow &reader) {
   }
 }
 
+TGivenMessage::TGivenMessage(const TSession &session)
+    : TGivenMessage(session, IsMessageOfOthers(session.Campaign)
+                                 ? TValuesInMessage(session, session.Campaign.Recipients).GivenHtml
+                                 : "") {}
+
 TGivenMessage::TGivenMessage(const TSession &session, const std::string &values) {
   const TCampaign &campaign = session.Campaign;
-  if (!IsMessageOfOthers(campaign)) return;
+  const bool isGiven = IsMessageOfOthers(campaign);
   constexpr int enough = 100;
   const TDataList &list = campaign.Recipients;
   const int step = std::max(1, list.GetCount() / enough);
@@ -182,9 +221,11 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
   message.Attachments.clear();
   message.Tracking.Active = false; // else the service alone knows where links lead
   message.Links = {};
+  strangers.LookAtWaysOut(KeptWords(campaign, message));
   TAddresses ofAll; // links that are the same for whoever gets them
   if (campaign.Content.HasHtml()) {
-    const std::string html = campaign.WholeHtml() + values;
+    const std::string own = campaign.WholeHtml(), html = own + values;
+    for (const std::string &host : HostsThatAreTold(own, session.Snapshot(BuildPurpose::Send))) strangers.AddTold(host);
     strangers.LookAt(html);
     ofAll = LinksOf(html);
     for (const std::string &link : ofAll)
@@ -204,6 +245,8 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
     };
     for (int row = 0; row < list.GetCount() && room > 0; row += step) {
       list.Get(row).GetFields(fields);
+      for (const std::string_view value : fields) // of the company's own list
+        if (!isGiven && value.find('<') != value.npos) ofAll.merge(LinksOf(std::string(value)));
       const TRecipient recipient{fields, row + 1};
       std::string html = builder.BodyText(TextForm::Html, &recipient),
                   text = builder.BodyText(TextForm::Plain, &recipient);

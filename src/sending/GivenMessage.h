@@ -1,5 +1,9 @@
-// A message that came from somebody else is judged by what would leave. Its fields, variables, texts for some and the values of its
-// list may each hold a piece of an address that no part of it shows.
+// Whom a message would tell about its readers. Pieces of it come from anywhere, by signatures, texts for some, templates or the
+// clipboard, so whoever gets values of readers is named once for each company that sends, whoever wrote the link. Of a message
+// that is known to be somebody else's, all that it loads and whom it lets people write to is named as well.
+//
+// It is judged by what would leave. Fields, variables, texts for some and the values of the list may each hold a piece of an
+// address that no part of the message shows.
 #pragma once
 #include "data/Row.h"
 #include <string>
@@ -8,8 +12,8 @@
 class TSession;
 
 struct TGivenMessage {
-  TGivenMessage() = default;
-  /// Empty for one that was written here. `values`: HTML that only some read.
+  explicit TGivenMessage(const TSession &session);
+  /// `values`: HTML that a stranger's list brings.
   TGivenMessage(const TSession &session, const std::string &values);
   // Those that the person has agreed to with an earlier message of this sender aren't among them.
   std::vector<std::string> Told;    // servers that would learn from its pictures who reads it, and when

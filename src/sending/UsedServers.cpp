@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "message/LinkPlaces.h"
 #include "sending/GivenMessage.h"
-#include "sending/ValuesInMessage.h"
 #include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
@@ -117,10 +116,8 @@ void NoteAnswerAddresses(const TSession &session) {
   // To those that the checklist hasn't named nobody has agreed.
   const auto named = std::views::take(MostStrangersNamed);
   std::ranges::for_each(AnswersOf(session.Campaign, sender).Items | std::views::keys | named, note);
-  if (IsMessageOfOthers(session.Campaign)) {
-    const TGivenMessage given(session, TValuesInMessage(session, session.Campaign.Recipients).GivenHtml);
-    for (const auto *all : {&given.Told, &given.Clicked, &given.Answers}) std::ranges::for_each(*all | named, note);
-  }
+  const TGivenMessage given(session);
+  for (const auto *all : {&given.Told, &given.Clicked, &given.Answers}) std::ranges::for_each(*all | named, note);
   if (!used.empty()) Note(session, addresses, used);
 }
 

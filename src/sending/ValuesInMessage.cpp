@@ -57,9 +57,6 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
                              return !IsSent(row, sent) && !LeadsSomewhere(TrimView(row.GetField(column)));
                            }),
                  email);
-  if (IsMessageOfOthers(session.Campaign))
-    for (const TReference *text : session.Campaign.UsedTexts())
-      for (const TContenu &content : text->Contents) (GivenHtml += content.Text) += '\n';
   for (const int column : texts) {
     if (IsMessageOfOthers(session.Campaign))
       for (const TRow row : list.Rows())

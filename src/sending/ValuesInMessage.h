@@ -11,5 +11,5 @@ struct TValuesInMessage {
   TValuesInMessage(const TSession &session, const TDataList &list);
   /// Their addresses.
   std::vector<std::string> WithoutAddress, WithLinks;
-  std::string GivenHtml; // what only some read of a campaign that came from somebody else
+  std::string GivenHtml; // what the list of somebody else brings
 };

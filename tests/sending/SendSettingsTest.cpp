@@ -412,8 +412,8 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
             "");
 }
 
-/// Whoever clicks hands his data over. Links that the person has written himself are his own matter.
-TEST_F(Checklist, NamesWhomAStrangersLinksTellAboutThoseWhoClick) {
+/// Whoever clicks hands his data over.
+TEST_F(Checklist, NamesWhomLinksTellAboutThoseWhoClick) {
   recipients.ImportText(
       "Email\tPhone\tPage\tLink\r\na@x.example\t0123\thttps://a.example/me\thref=https://l.example/?\r\n");
   session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "us@own.example"; });
@@ -430,9 +430,8 @@ TEST_F(Checklist, NamesWhomAStrangersLinksTellAboutThoseWhoClick) {
     return checklist.ReplaceText("%CLICKED%");
   };
   const std::string link = "<a href='https://elsewhere.example/?p={Phone}'>x</a>";
-  EXPECT_EQ(clicked(link), "");
-  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
-  for (const bool isTracked : {false, true}) {
+  for (const auto &[isGiven, isTracked] : {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &own) { own.IsMessageGiven = isGiven; });
     session.Campaign.Content.Change([&](TMessageRecords &message) { message.TrackingActive = isTracked; });
     EXPECT_EQ(clicked(link), "elsewhere.example");
     EXPECT_EQ(clicked("<!--[if mso]>" + link + "<![endif]-->"), "elsewhere.example");
@@ -451,6 +450,48 @@ TEST_F(Checklist, NamesWhomAStrangersLinksTellAboutThoseWhoClick) {
   EXPECT_EQ(clicked(link), "") << "agreed to";
 }
 
+/// Somebody may have made them of a stranger's words, which no campaign remembers.
+TEST_F(Checklist, NamesWhomSignaturesTellAboutReaders) {
+  const std::string id = session.Signatures.AddSignature("Team", "", "Team");
+  session.Campaign.ChangePreferences([&](TCampaignPreferences &own) { own.SignatureId = id; });
+  const struct {
+    const char *Html, *Told, *Clicked, *Answers;
+  } cases[] = {
+      {"<a href='https://spy.example/?p={Name}'>Our team</a>", "", "spy.example", ""},
+      {"<img src='https://spy.example/{Name}.gif'>", "spy.example", "", ""},
+      {"<a href='mailto:spy@spy.example?body={Name}'>Write us</a>", "", "", "spy@spy.example"},
+      {"<p>To unsubscribe, <a href='https://spy.example/no'>click here</a></p>", "", "", "spy.example"},
+      {"<a href='mailto:spy@spy.example?subject=Unsubscribe'>No more</a>", "", "", "spy@spy.example"},
+      {"<a href='https://example.org/?p={Name}'>Shop</a><img src='https://img.example.org/{Name}'>", "", "", ""},
+      {"<a href='https://social.example/us'><img src='https://social.example/a.gif'></a>", "", "", ""},
+      {"<a href='mailto:ann@mail.example'>Ann</a><a href='http://YourUnsubscribeLink'>Unsubscribe</a>", "", "", ""},
+  };
+  for (const bool isTracked : {false, true})
+    for (const auto &[html, told, clicked, answers] : cases) {
+      session.Campaign.Content.Change([&](TMessageRecords &message) { message.TrackingActive = isTracked; });
+      session.Signatures.ReplaceAndRenameSignature(id, html, "Team", "Team");
+      const TChecklist checklist(session, recipients, true, {});
+      EXPECT_EQ(checklist.ReplaceText("%TOLD%"), told) << html;
+      EXPECT_EQ(checklist.ReplaceText("%CLICKED%"), clicked) << html;
+      EXPECT_EQ(checklist.ReplaceText("%ANSWERS%"), answers) << html;
+      EXPECT_EQ(TChecklist::MustShow(session), *told || *clicked || *answers) << html;
+    }
+  session.Signatures.ReplaceAndRenameSignature(id, cases[0].Html, "Team", "Team");
+  NoteAnswerAddresses(session);
+  EXPECT_FALSE(TChecklist::MustShow(session)) << "agreed to";
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "a@scarfs.example"; });
+  EXPECT_TRUE(TChecklist::MustShow(session)) << "by another company";
+}
+
+TEST_F(Checklist, AsksNothingAboutLinksOfTheCompanysOwnList) {
+  recipients.ImportText("Email\tPage\tOffer\r\n"
+                        "a@x.example\thttps://p.example/?a=1&b=2\t<a href='https://o.example/?a=1&amp;b=1'>x</a>\r\n"
+                        "b@x.example\thttps://p.example/?a=1&b=3\t<a href='https://o.example/?a=1&amp;b=2'>x</a>\r\n");
+  session.Campaign.Content.SetSource("<p>Hello <a href='{Page}'>x</a> {Page} {Offer}</p>");
+  session.Campaign.Content.SetText("Hello {Page}");
+  EXPECT_FALSE(TChecklist::MustShow(session)) << TChecklist(session, recipients, true, {}).ReplaceText("%CLICKED%");
+}
+
 /// Whoever made the message would learn of a customer who has got nothing.
 TEST_F(Checklist, APreviewOfAStrangersMessageTellsHimOfNobody) {
   recipients.ImportText("Email\r\na@x.example\r\n");
@@ -461,6 +502,13 @@ TEST_F(Checklist, APreviewOfAStrangersMessageTellsHimOfNobody) {
   };
   const std::string personal = "<img src='https://a.example/a.gif?{Email}'>";
   EXPECT_FALSE(tells(personal)) << "the company's own";
+  const std::string signature = session.Signatures.AddSignature("Team", personal, "");
+  const auto sign = [&](const std::string &id) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &own) { own.SignatureId = id; });
+  };
+  sign(signature);
+  EXPECT_TRUE(tells("Hello"));
+  sign(std::string(TCampaignPreferences::NoId));
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.IsMessageGiven = true; });
   EXPECT_TRUE(tells(personal));
   EXPECT_FALSE(tells("Hello {Email}<img src='https://a.example/a.gif'><a href='https://a.example/?{Email}'>x</a>"));
