@@ -212,9 +212,10 @@ TEST_F(SendSession, WhatTheMessageOfAnotherCustomerPassesOnIsNamedUntilThisOneHa
   MakeList(2);
   campaign().References = {{{"gold", {{"1", "10 percent", false, {{true, "Email", SeekKind::Contains, "@"}}}}}}};
   campaign().Content.SetSource("<a href=\"https://www.gifts.example/?who={Name}\">Gifts</a>{ref_gold}");
-  EXPECT_EQ(namedFor("anna@example.org"), "") << "his own";
+  EXPECT_EQ(namedFor("anna@example.org"), "www.gifts.example|") << "his own text, and a link that may be anybody's";
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_EQ(named, "");
+  EXPECT_EQ(named, "www.gifts.example|");
+  EXPECT_EQ(namedFor("anna@example.org"), "") << "agreed to";
   for (const bool isSavedAs : {true, false}) {
     ask.AnswerText(isSavedAs ? "Saved as" : "New");
     if (isSavedAs) ask.Answer(Modal::Yes); // a new campaign
