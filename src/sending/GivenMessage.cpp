@@ -34,10 +34,10 @@ std::vector<std::string> ReadersOfMail(std::string_view link) {
 }
 
 /// Where people go who want no more: most newsletters say "To unsubscribe, click here", and some in the line above.
-std::vector<std::string> HostsThatUnsubscribe(const std::string &html) {
+std::vector<std::string> HostsThatUnsubscribe(const std::string &text) {
   std::vector<std::string> hosts;
   bool saidSo = false;
-  for (const std::string &line : StringToList(Replace(TextOfContent(html), "\u00AD", ""), '\n')) {
+  for (const std::string &line : StringToList(Replace(text, "\u00AD", ""), '\n')) {
     if (TrimView(line).empty()) continue;
     const bool saysSo = SaysUnsubscribe(line);
     for (size_t at = line.find("//"); (saysSo || saidSo) && at != line.npos; at = line.find("//", at)) {
@@ -94,7 +94,8 @@ public:
   explicit TStrangers(const TSession &session)
       : noted_(session), sender_(Trim(session.Campaign.Content.HeaderInfos.FromMail)),
         isGiven_(IsMessageOfOthers(session.Campaign)), isSenderGiven_(session.Campaign.Preferences.IsSenderGiven),
-        isTracked_(session.Campaign.Content.TrackingActive), service_(ParseURL(session.Account.HitUrl).Host) {
+        isTracked_(session.Campaign.Content.TrackingActive && session.Campaign.Content.HasHtml()),
+        service_(ParseURL(session.Account.HitUrl).Host) {
     for (const TUploadFtpSite &site : session.UploadSites.Sites) // whose they are is asked about elsewhere
       agreed_[LowerText(ParseURL(WebAddressOf(site)).Host)] = true;
     agreed_[LowerText(ParseURL(UnsubscribePlaceholder).Host)] = true;
@@ -108,13 +109,19 @@ public:
     for (const TLinkPlace &place : LinkPlaces(html)) LookAtMail(place.Address);
     if (!isTracked_) LookAtWaysOut(html); // else the person was asked about them
   }
+  /// The same of the text version.
+  void LookAtText(const std::string &text) {
+    if (!isGiven_ || isTracked_) return;
+    for (const std::string &link : LinksOfText(text)) LookAtMail(link);
+    for (const std::string &host : HostsThatUnsubscribe(text)) AddHost(pages_, host);
+  }
   /// Nobody here hears who says no there.
   void LookAtWaysOut(const std::string &html) {
     for (const TLinkPlace &place : LinkPlaces(html))
       if (IsMailToUnsubscribe(place.Address)) LookAtMail(place.Address);
       else if (!IsMail(place.Address) && SaysUnsubscribe(place.Text + " " + place.Address))
         AddHost(pages_, ParseURL(place.Address).Host);
-    for (const std::string &host : HostsThatUnsubscribe(html)) AddHost(pages_, host);
+    for (const std::string &host : HostsThatUnsubscribe(TextOfContent(html))) AddHost(pages_, host);
   }
   /// A picture with values of its reader.
   void AddTold(const std::string &host) {
@@ -255,7 +262,10 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
         strangers.LookAt(html);
         lookAtPersonal(LinksOf(html));
       }
-      if (text != lastText) lookAtPersonal(LinksOfText(text));
+      if (text != lastText) {
+        strangers.LookAtText(text);
+        lookAtPersonal(LinksOfText(text));
+      }
       last = std::move(html);
       lastText = std::move(text);
     }

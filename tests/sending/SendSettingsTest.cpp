@@ -588,6 +588,14 @@ TEST_F(Checklist, AStrangersMessageIsJudgedAsItLeaves) {
     EXPECT_THAT(message.Told, ElementsOf(told)) << html;
     EXPECT_THAT(message.Answers, ElementsOf(answers)) << html;
   }
+  session.Campaign.Content.SetSource("");
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  for (const char *text :
+       {"To unsubscribe: https://m.example/x", "No more messages?\r\n<https://m.example/x> unsubscribes",
+        "Unsubscribe <https://m.example/x>"}) {
+    session.Campaign.Content.SetText(text);
+    EXPECT_THAT(TGivenMessage(session, "").Answers, ElementsOf("m.example")) << text;
+  }
 }
 
 TEST_F(Checklist, NoPageHoldsMarksOfTheProgram) {
