@@ -17,6 +17,16 @@ std::string ComparedName(const TFieldDef &column) {
   return name;
 }
 
+/// "Kunden-Nr." is "Kundennummer", and "N° client" is "Client no.".
+std::string WithOneWordForNumbers(const std::string &name) {
+  constexpr std::string_view words[] = {"nummer", "number", "numero", "num", "nro", "nbr", "nr", "no", "n°", "nº", "#"};
+  for (const std::string_view word : words)
+    if (name.ends_with(word)) return name.substr(0, name.size() - word.size()) + "#";
+  for (const std::string_view word : words)
+    if (name.starts_with(word)) return name.substr(word.size()) + "#";
+  return name;
+}
+
 std::vector<std::string> ComparedNames(const TCustomDataList &list) {
   std::vector<std::string> names;
   for (const TFieldDef &column : list.Fields()) names.push_back(ComparedName(column));
@@ -46,16 +56,20 @@ void TColumnPairs::AutoMatchingSourceToTargetFields() {
       unused.erase(found);
     }
   };
-  const std::vector<std::string> targets = ComparedNames(target_), sources = ComparedNames(source_);
+  std::vector<std::string> targets = ComparedNames(target_), sources = ComparedNames(source_);
   const auto isOnlyCalledSo = [this](int target, int source) { // beside the column that really has these values
     const ContentKind kind = target_.GetFieldContent(target);
     return kind != ContentKind::None && source_.GetFieldContent(source) == ContentKind::None &&
            source_.GetFieldByContent(kind) >= 0;
   };
-  match([&](int target, int source) {
+  const auto hasSameName = [&](int target, int source) {
     return targets[static_cast<size_t>(target)] == sources[static_cast<size_t>(source)] &&
            !isOnlyCalledSo(target, source);
-  });
+  };
+  match(hasSameName);
+  for (std::vector<std::string> *names : {&targets, &sources})
+    std::ranges::transform(*names, names->begin(), WithOneWordForNumbers);
+  match(hasSameName);
   match([this](int target, int source) {
     const ContentKind kind = target_.GetFieldContent(target);
     return kind != ContentKind::None && kind == source_.GetFieldContent(source);

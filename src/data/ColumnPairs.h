@@ -25,7 +25,7 @@ public:
   /// The pairs bring the addresses of the people, or needn't.
   bool AllNeededFieldsAssociated() const;
 
-  /// The column of the same name, also "Customer-No." for "customer_no"; where there is none, that of the same
+  /// The column of the same name, also "Customer-No." for "customer_number"; where there is none, that of the same
   /// content.
   void AutoMatchingSourceToTargetFields();
   void Choose(int pair, int source);

@@ -729,9 +729,19 @@ TEST_F(Recipients, AThousandColumnsAreAddedAndPairedInAMoment) {
 }
 
 TEST_F(Recipients, ColumnsArePairedHoweverTheirNamesAreWritten) {
-  Open("Email\tKundennr\r\na@x.example\t1\r\n");
-  EXPECT_EQ(recipients.Complete(Imported("Email;Kunden-Nr.\nb@x.example;2\n")), 1);
-  EXPECT_THAT(Values("Kundennr"), ElementsAre("1", "2"));
+  for (const auto &[here, there] : {std::pair("Kundennr", "Kunden-Nr."),
+                                    {"Kundennummer", "Kunden-Nr."},
+                                    {"Customer number", "Customer No."},
+                                    {"Numéro client", "N° client"},
+                                    {"Client n°", "N° client"},
+                                    {"Cliente núm.", "Número cliente"},
+                                    {"Nº socio", "Socio nº"}}) {
+    SCOPED_TRACE(there);
+    campaign.SetDirty(false);
+    Open("Email\t" + std::string(here) + "\r\na@x.example\t1\r\n");
+    EXPECT_EQ(recipients.Complete(Imported("Email;" + std::string(there) + "\nb@x.example;2\n")), 1);
+    EXPECT_THAT(Values(Replace(here, " ", "_")), ElementsAre("1", "2"));
+  }
 }
 
 TEST_F(Recipients, ColumnsArePairedByPlace) {
