@@ -376,6 +376,8 @@ int TIncomingLists::Complete(TImportedList imported) {
 
 /// A shop's list of this month has other addresses for some who stand here with those of the last.
 void TIncomingLists::FindMoved(TImportedList &imported) {
+  // Each company numbers its people from 1 on, and who has said no to one hasn't to another.
+  if (!campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty()) return;
   RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&, before = List()](TProgress *) {
     TNumberedPeople people(campaign_.Renewed);
     if (people.IsEmpty()) people.Add(before); // older programs remembered none

@@ -167,6 +167,28 @@ TEST_F(WhoIsWho, ASuccessorAtTheFormerAddressIsSomebodyElse) {
   EXPECT_EQ(campaign.SentCount(), 200) << testing::PrintToString(ask.Asked);
 }
 
+/// The copy of a campaign gets the list of another shop, which numbers its customers from 1 on, too. Some buy at both.
+TEST_F(WhoIsWho, NumbersTellNothingOfAnotherCompanysPeople) {
+  std::set<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const TMovedPerson &person : people) moved.insert(person.Address);
+  });
+  std::string people = "Kundennr;Email;Vorname;Name\n";
+  for (int who = 1; who <= 200; ++who)
+    people += std::to_string(who) + ";p" + std::to_string(who) + "@x.example;Anna;Stein\n";
+  for (const char *company : {"alpha.example", "beta.example"}) {
+    moved.clear();
+    campaign.SetDirty(false);
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.SrcSelectText(File("alpha.csv", people)), 200);
+    campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.PeopleOf = "alpha.example"; });
+    campaign.Content.Change(
+        [&](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop@" + std::string(company); });
+    ASSERT_EQ(recipients.SrcSelectText(File("other.csv", Replace(people, ";p17@", ";anna@"))), 200);
+    EXPECT_EQ(moved.size(), company == std::string("alpha.example") ? 1U : 0U) << company;
+  }
+}
+
 /// A shop delivers fewer columns than before, and some addresses belong to others now.
 TEST_F(WhoIsWho, WhoMovesIsKnownByHisNameWhenTheNumbersAreGone) {
   struct TPerson {
