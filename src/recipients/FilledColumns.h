@@ -22,6 +22,8 @@ public:
   /// The first that this column of the request fills.
   int FieldOf(int column) const;
   int operator[](int field) const { return sources_[static_cast<size_t>(field)]; }
+  /// Another column of the answer fills it from now on.
+  void Fill(int field, int column) { sources_[static_cast<size_t>(field)] = column; }
   int Address() const { return email_ < 0 ? None : (*this)[email_]; }
 
   /// How many columns have the value that the answer has for them; the address isn't compared.
@@ -35,6 +37,7 @@ public:
   std::vector<bool> AreNames() const;
   /// First and last name, as far as the answer has them.
   std::vector<std::string_view> NamesOfAnswer(const TRow &answer) const { return NamesOf(answer, true); }
+  std::vector<std::string_view> NamesOfRow(const TRow &row) const { return NamesOf(row, false); }
   /// What is kept of somebody: also the words of values that have several, a whole name for instance. Who marries keeps the
   /// first, and another list may have a column for each.
   TTraits KnownOfRow(const TRow &row) const { return KnownOf(row, false); }

@@ -591,6 +591,30 @@ static std::vector<int> UnfilledColumns(const TDataList &list, const std::vector
   return columns;
 }
 
+/// Since the last time the table has got other columns.
+static bool ArePairedAnew(const std::vector<TFetchedTable> &tables, const std::vector<TAutoUpdateListInfos> &before) {
+  return !std::ranges::equal(
+      tables, before, {}, [](const TFetchedTable &table) { return table.Infos.Mapping; },
+      &TAutoUpdateListInfos::Mapping);
+}
+
+/// Newcomers who may have been deleted here stay away unless the person wants them. False when he doesn't say.
+bool TIncomingLists::SettleReturned(TDataList &renewed, const std::vector<std::string> &people, bool isPersonHere) {
+  if (people.empty()) return true;
+  const TAct act = isPersonHere
+                       ? AskAct(ask_, {.text = LocFormat("qsPerhapsDeleted", people.size(), AllNamesOf(people)),
+                                       .caption = Loc("qsDialogCaptionAttention"),
+                                       .acts = {"qsLeaveThemOut", "qsImportWriteToThem"}})
+                       : TAct("qsLeaveThemOut");
+  if (act == "qsLeaveThemOut") {
+    const std::unordered_set<std::string_view> left(people.begin(), people.end());
+    const int email = renewed.GetFieldByContent(ContentKind::Email);
+    for (const TRow row : renewed.Rows()) row.SetFlag(RowFlag::ToDelete, left.contains(row.GetField(email)));
+    renewed.Rows().PackToDelete();
+  }
+  return act.has_value();
+}
+
 std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo, bool isPersonHere) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
@@ -643,6 +667,10 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
     reached.Restore(renewed);
   });
   if (mayGo && !mayGo(gone)) throw EAbort();
+  std::vector<std::string> returned = std::move(gone.Alike);
+  if (ArePairedAnew(tables, campaign_.Preferences.AutoUpdate))
+    std::ranges::move(gone.Nameless, std::back_inserter(returned));
+  if (!SettleReturned(renewed, returned, isPersonHere)) throw EAbort();
   if (TImportedList answers; isPersonHere) {
     if (!AskWhetherAgain(corrected, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}, answers))
       throw EAbort();                // the next refresh asks again
@@ -664,9 +692,13 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   emit DestFileChanged();
   std::vector<std::string> left(again.begin(), again.end());
   std::ranges::copy(others, std::back_inserter(left));
-  if (left.empty()) return "";
-  return LocFormat("qsImportSentRows", left.size(), AllNamesOf(left)) + // one of them may be a namesake
-         (others.empty() ? "" : "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others)));
+  std::string text;
+  if (!left.empty())
+    text += "||" + LocFormat("qsImportSentRows", left.size(), AllNamesOf(left)); // one may be a namesake
+  if (!others.empty()) text += "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others));
+  if (!isPersonHere && !returned.empty())
+    text += "||" + LocFormat("qsPerhapsDeletedLeft", returned.size(), AllNamesOf(returned));
+  return text.empty() ? "" : text.substr(2);
 }
 
 /// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on. Unless a

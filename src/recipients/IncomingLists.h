@@ -81,6 +81,7 @@ private:
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
   void FindMoved(TImportedList &imported);
+  bool SettleReturned(TDataList &renewed, const std::vector<std::string> &people, bool isPersonHere);
   bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);
   bool AskWhetherAgain(const std::vector<TNamesake> &people, const char *text, std::vector<std::string> acts,
                        TImportedList &imported);

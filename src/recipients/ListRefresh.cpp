@@ -41,9 +41,15 @@ public:
       const bool wasInList = before_.IsKnown() ? before_.WasInList(person.Before, isInList) : completes_ && isInList;
       const bool isDeletedTwin = WasDeletedTwin(person);
       std::string key = isDeletedTwin && HasIt(person, reached) ? person.Before : person.Key;
-      if (person.Address.empty() || !(before_.WasDeleted(person.Before, isInList) || isDeletedTwin)) {
+      if (person.Address.empty() ||
+          !(before_.WasDeleted(person.Before, isInList) || isDeletedTwin || IsOneOfDeleted(person))) {
         const TRow row = Add(person, list, reached);
         if (!row.IsEmptyField(md5_)) key = row.GetField(md5_);
+        if (person.Old == None && !IsInList(person.Key) && !before_.Has(person.Key)) {
+          if (std::ranges::any_of(person.Perhaps, [this](const auto *known) { return IsDeleted(known->Key); }))
+            gone.Alike.push_back(person.Address);
+          else if (who_.IsNameless(person)) gone.Nameless.push_back(person.Address);
+        }
         NoteMoved(person, moved);
       }
       now.Add(key, wasInList, person.Table);
@@ -51,6 +57,10 @@ public:
       for (const std::string &number : person.Numbers) now.SetNumber(number, known);
       if (person.Before != key) formerKeys.insert(person.Before);
     }
+    if (!gone.Nameless.empty() && !before_.HasNamed([&](const std::string &key) {
+          return IsDeleted(key) && !now.Has(key) && !formerKeys.contains(key);
+        }))
+      gone.Nameless.clear();
     now.AddFormer(before_, formerKeys);
     const TTypedColumns typed(old_, infos_);
     for (int row = 0; row < old_.GetCount(); ++row) {
@@ -83,6 +93,12 @@ private:
   }
 
   bool IsInList(const std::string &key) const { return who_.RowOf(key) != None; }
+  bool IsDeleted(const std::string &key) const { return before_.WasDeleted(key, IsInList(key)); }
+  /// Father and son were, and nobody can tell which of them he is.
+  bool IsOneOfDeleted(const TNamed &person) const {
+    return !person.IsNew && !person.Perhaps.empty() &&
+           std::ranges::all_of(person.Perhaps, [this](const auto *known) { return IsDeleted(known->Key); });
+  }
 
   /// Several people have one address, and fewer of them stand in the list: one at least, who has it still, or the same new one.
   void CountTwins() {
@@ -154,10 +170,12 @@ private:
     const bool cameFromOther = before_.CameFromOther(person.Before, person.Table);
     const std::string_view typed = person.Old == None ? TypedFor(person) : "";
     const bool isSuccessor = who_.IsSuccessor(person);
+    const std::vector<int> names = who_.KeepsNames(person) ? old_.Fields().OfNames() : std::vector<int>();
     line_.clear();
     for (int field = 0; field < old_.GetfieldCount(); ++field) {
       if (field) line_ += '\t';
       if (field == email_) line_ += person.Address;
+      else if (std::ranges::find(names, field) != names.end()) line_ += old_.Get(person.Old).GetField(field);
       else if (filling[field] != None) line_ += answer.GetField(filling[field]);
       else if (old_.Fields()[field].IsOwn()) { // what is known of the address
         if (first != None) line_ += old_.Get(first).GetField(field);

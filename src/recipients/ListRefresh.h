@@ -13,6 +13,9 @@
 struct TUnnamedPeople {
   std::vector<std::string> Addresses = {};
   size_t Before = 0; // people of the databases in the list until now, these among them
+  // Addresses of newcomers who may be people that were deleted here: by their names, or since a table tells neither names nor
+  // numbers while some of these have gone from it.
+  std::vector<std::string> Alike = {}, Nameless = {};
 };
 
 /// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now,

@@ -170,7 +170,10 @@ void NumberByValues(TNumbers &numbers, size_t table, const TFilledColumns &filli
   std::vector<size_t> unnumbered;
   for (size_t i = 0; i < numbers.size(); ++i) {
     const TRow &row = people.Rows[i];
-    if (!numbers[i].empty() || (people.AreAnswer ? filling.TraitsOfAnswer(row) : filling.TraitsOfRow(row)).Count() < 2)
+    if (!numbers[i].empty()) continue;
+    const TTraits traits = people.AreAnswer ? filling.TraitsOfAnswer(row) : filling.TraitsOfRow(row);
+    if (traits.Count() < 2 &&
+        NameWords(people.AreAnswer ? filling.NamesOfAnswer(row) : filling.NamesOfRow(row)).size() < 2)
       continue;
     numbers[i] = Digest(people.AreAnswer ? filling.KeyOfAnswer(row) : filling.KeyOfRow(row));
     unnumbered.push_back(i);
@@ -326,19 +329,19 @@ bool TLastingColumns::HaveNames() const {
   return true;
 }
 
-std::string TLastingColumns::TraitsInKept(std::string_view kept) const {
+std::string TLastingColumns::TraitsInKept(std::string_view kept, std::string_view name) const {
   std::string traits;
   for (size_t column = 0; column < changes_.size(); ++column) traits += TraitAt(kept, places_[column]);
-  return TraitsIn(traits);
+  return TraitsIn(traits, name);
 }
 
-std::string TLastingColumns::TraitsIn(std::string_view traits) const {
+std::string TLastingColumns::TraitsIn(std::string_view traits, std::string_view name) const {
   const std::vector<bool> areNames = filled_.AreNames();
-  const bool hasNames = std::ranges::find(areNames, true) != areNames.end();
+  const bool hasNames = !name.empty() || std::ranges::find(areNames, true) != areNames.end();
   const int64_t few = hasNames ? 200 : 1; // one of so many moves to another town; else any column may be the name
-  std::string lasting, all;
+  std::string lasting(name), all(name);
   for (size_t i = 0; i < changes_.size(); ++i) {
-    if (places_[i] == None) continue;
+    if (places_[i] == None || (areNames[i] && !name.empty())) continue;
     all += TraitAt(traits, i);
     if (areNames[i] || changes_[i] * few <= people_) lasting += TraitAt(traits, i);
   }

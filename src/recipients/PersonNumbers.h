@@ -71,12 +71,12 @@ public:
   void AddKept(const TRow &answer, std::string_view kept);
   /// When all these have been told.
   void FindPlaces();
-  /// False when what was kept has the names in other columns: nobody is known by his town alone.
+  /// False when what was kept has the names in other columns: half of one tells nothing, and neither does a town.
   bool HaveNames() const;
-  /// Of the traits that an answer gives him.
-  std::string TraitsIn(std::string_view traits) const;
+  /// Of the traits that an answer gives him. `name`: the traits of his names' words, which count instead of their columns.
+  std::string TraitsIn(std::string_view traits, std::string_view name) const;
   /// Of those that were kept the last time.
-  std::string TraitsInKept(std::string_view kept) const;
+  std::string TraitsInKept(std::string_view kept, std::string_view name) const;
 
 private:
   static constexpr size_t None = std::numeric_limits<size_t>::max();

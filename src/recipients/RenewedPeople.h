@@ -13,6 +13,7 @@
 // The traits are three letters for each value of the row (SameValues.h), "---" for none: enough to see that it is he, and
 // nothing that tells of him.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -30,6 +31,10 @@ public:
   bool Has(const std::string &key) const { return people_.contains(key); }
   /// By the last answer.
   bool IsNamed(const std::string &key) const;
+  template <class TIs> bool HasNamed(const TIs &is) const {
+    return std::any_of(people_.begin(), people_.end(),
+                       [&](const auto &each) { return each.second.Tables && is(each.first); });
+  }
   /// A database named him, and he isn't in the list any more: a person has deleted him there.
   bool WasDeleted(const std::string &key, bool isInList) const;
   /// So many rows with his address were named.

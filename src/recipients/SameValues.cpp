@@ -161,6 +161,16 @@ TNameParts NameParts(std::string_view first, std::string_view last) {
   return {firstWord(), whole.substr(whole.rfind(' ') + 1)};
 }
 
+TNameParts DividedName(std::string_view name) {
+  TNameParts parts = NameParts("", name);
+  if (!parts.First.empty() && parts.First.data() < parts.Last.data()) {
+    const auto behind = static_cast<size_t>(parts.First.data() - name.data()) + parts.First.size();
+    const auto end = static_cast<size_t>(parts.Last.data() - name.data()) + parts.Last.size();
+    parts.Last = name.substr(behind, end - behind);
+  }
+  return {TrimView(parts.First), TrimView(parts.Last)};
+}
+
 TNameParts NameParts(const TRow &row, const std::vector<int> &columns) {
   std::string_view first, last;
   for (const int column : columns) {

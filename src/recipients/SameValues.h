@@ -24,6 +24,8 @@ struct TNameParts {
 };
 TNameParts NameParts(std::string_view first, std::string_view last);
 TNameParts NameParts(const TRow &row, const std::vector<int> &columns);
+/// The same for a list that has a column for each: nothing but titles is lost, "Carla", "Maria Vega".
+TNameParts DividedName(std::string_view name);
 bool IsInCapitals(std::string_view name);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
 bool IsTitle(std::string_view word);

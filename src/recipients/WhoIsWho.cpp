@@ -4,11 +4,14 @@
 #include "data/RowsWhere.h"
 #include "recipients/Namesakes.h"
 #include "recipients/SameValues.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <cctype>
 #include <functional>
+#include <set>
 #include <utility>
 
 namespace {
@@ -23,6 +26,35 @@ std::string WholeName(const TRow &row) {
   return words.size() > 1 ? name : "";
 }
 
+/// Names by the traits of their words. They are found in all that was kept of somebody, in whatever columns they stood there.
+class TNames {
+public:
+  void Add(const std::string &name) {
+    if (name.empty()) return;
+    firsts_.insert(name.substr(0, TTraits::Letters));
+    names_[name.substr(0, 2 * TTraits::Letters)].insert(name);
+  }
+  std::vector<std::string> In(std::string_view kept) const {
+    std::vector<std::string_view> traits;
+    for (size_t at = 0; at + TTraits::Letters <= kept.size(); at += TTraits::Letters)
+      traits.push_back(kept.substr(at, TTraits::Letters));
+    std::ranges::sort(traits);
+    traits.erase(std::ranges::unique(traits).begin(), traits.end());
+    std::vector<std::string> found;
+    for (auto first = traits.begin(); first != traits.end(); ++first)
+      for (auto second = firsts_.contains(std::string(*first)) ? first + 1 : traits.end(); second != traits.end();
+           ++second)
+        if (const auto names = names_.find(std::string(*first).append(*second)); names != names_.end())
+          for (const std::string &name : names->second)
+            if (CountCommonTraits(name, kept) * TTraits::Letters == name.size()) found.push_back(name);
+    return found;
+  }
+
+private:
+  std::unordered_set<std::string> firsts_;
+  std::unordered_map<std::string, std::unordered_set<std::string>> names_; // by their first two words
+};
+
 } // namespace
 
 TWhoIsWho::TWhoIsWho(const TDataList &old, std::span<const TFetchedTable> tables, std::string_view renewed)
@@ -35,6 +67,7 @@ TWhoIsWho::TWhoIsWho(const TDataList &old, std::span<const TFetchedTable> tables
     fillings_.emplace_back(table.Infos, old);
     if (fillings_.back().Address() == None) throw ETovarelle(Loc("qsSQLNoAddresses"));
     TakeNames(table.People);
+    DivideNames();
   }
   for (int row = old.GetCount() - 1; row >= 0; --row) {
     const auto [first, isNew] = rows_.emplace(KeyOf(row), row);
@@ -60,6 +93,66 @@ void TWhoIsWho::TakeNames(const TDataList &table) {
   eachUnknown([](TFieldDef &source, const TFieldDef &field) { source.Content = field.Content; });
   NoteNames(people);
   eachUnknown([](TFieldDef &source, const TFieldDef &) { source.HasNames = {true}; });
+}
+
+bool TWhoIsWho::HasWholeNames(const TDataList &people, const std::vector<int> &columns) const {
+  constexpr int enough = 1000;
+  const int step = people.GetCount() / enough + 1;
+  std::unordered_map<std::string, TRow> answers;
+  for (int row = 0; row < people.GetCount(); row += step)
+    if (std::string address = LowerText(CorrectEmail(people.Get(row).GetField(fillings_.back().Address())));
+        !address.empty())
+      answers.emplace(std::move(address), people.Get(row));
+  const std::vector<TRow> stayed =
+      RowsWhere(old_.Rows(), [&](const TRow &row) { return answers.contains(LowerText(row.GetField(email_))); });
+  int known = 0, same = 0;
+  for (const TRow &row : stayed) {
+    const TRow &answer = answers.at(LowerText(row.GetField(email_)));
+    const bool isWhole = columns.size() == 1;
+    const TRow &divided = isWhole ? row : answer;
+    const std::vector<int> &parts = isWhole ? names_ : columns;
+    const std::vector<std::string> whole = NamesOfRow(isWhole ? answer : row),
+                                   first = NameWords({divided.GetField(parts[0])}),
+                                   last = NameWords({divided.GetField(parts[1])});
+    if (first.empty() || last.empty()) continue;
+    ++known;
+    same += std::ranges::includes(whole, first) && std::ranges::includes(whole, last) && !HaveWordInCommon(first, last);
+  }
+  return same * 2 > known;
+}
+
+void TWhoIsWho::DivideNames() {
+  TDataList &people = people_.back();
+  TFilledColumns &filling = fillings_.back();
+  const std::vector<int> columns = people.Fields().OfNames();
+  const auto areTwo = [](const TDataList &list, const std::vector<int> &names) {
+    return names.size() == 2 && list.GetFieldContent(names[0]) == ContentKind::FirstName &&
+           list.GetFieldContent(names[1]) == ContentKind::LastName;
+  };
+  const auto isFilledBy = [&](int field) { return std::ranges::find(columns, filling[field]) != columns.end(); };
+  const bool isWhole = columns.size() == 1 && areTwo(old_, names_),
+             isDivided = names_.size() == 1 && areTwo(people, columns);
+  areDivided_.push_back((isWhole || isDivided) && std::ranges::any_of(names_, isFilledBy) &&
+                        HasWholeNames(people, columns));
+  if (!areDivided_.back()) return;
+  if (isDivided) {
+    const int whole = people.InsertColumn(-1, FieldType::Str, ContentKind::None, "");
+    for (const TRow row : people.Rows())
+      row.SetField(whole, TrimView(std::string(row.GetField(columns[0])).append(" ").append(row.GetField(columns[1]))));
+    filling.Fill(names_[0], whole);
+    return;
+  }
+  people.Fields()[columns[0]].Content = ContentKind::None;
+  const int first = people.InsertColumn(-1, FieldType::Str, ContentKind::FirstName, ""),
+            last = people.InsertColumn(-1, FieldType::Str, ContentKind::LastName, "");
+  for (const TRow row : people.Rows()) {
+    const std::string name(row.GetField(columns[0]));
+    const TNameParts parts = DividedName(name);
+    row.SetField(first, parts.First);
+    row.SetField(last, parts.Last);
+  }
+  filling.Fill(names_[0], first);
+  filling.Fill(names_[1], last);
 }
 
 int TWhoIsWho::RowOf(const std::string &key) const {
@@ -104,16 +197,18 @@ void TWhoIsWho::NumberThem() {
 
 bool TWhoIsWho::HaveOtherNumbers(size_t table) {
   size_t stayed = 0, same = 0;
-  bool isCalledSo = true;
+  bool isCalledSo = true, haveNumbers = false;
   for (const TNamed &person : named_) {
-    if (person.Table != table || person.Number.empty() || !before_.Has(person.Key)) continue;
+    if (person.Table != table || person.Number.empty()) continue;
+    haveNumbers |= !TRenewedPeople::IsOfValues(person.Number);
+    if (!before_.Has(person.Key)) continue;
     const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
     ++stayed;
     isCalledSo = TRenewedPeople::IsCalledNumber(person.Number);
     same += known && (known->Key == person.Key || AreSame(person, *known) == TTellingValues::Answer::Yes);
   }
   constexpr size_t few = 10; // of so many one may have got another number; points are others for more
-  return same * 2 < stayed || (!isCalledSo && (stayed - same) * few > stayed);
+  return !haveNumbers || same * 2 < stayed || (!isCalledSo && (stayed - same) * few > stayed);
 }
 
 TTellingValues::Answer TWhoIsWho::AreSame(const TNamed &person, const TRenewedPeople::TKnown &known) {
@@ -308,9 +403,12 @@ void TWhoIsWho::FindNamesakes() {
   };
   std::vector<const TNamed *> newcomers;
   std::unordered_set<std::string_view> knownKeys; // where they have come to
+  TNames names;
   for (const TNamed &person : named_)
-    if (person.Old == None && IsKnownByValues(person.Number, person.Table)) {
+    if (person.Old == None && IsKnownByValues(person.Number, person.Table) &&
+        (!person.Number.empty() || !fillings_[person.Table].NamesOfAnswer(AnswerOf(person)).empty())) {
       newcomers.push_back(&person);
+      names.Add(NameOf(person));
       if (before_.Has(person.Key)) knownKeys.insert(person.Key);
     }
   if (newcomers.empty()) return;
@@ -326,16 +424,20 @@ void TWhoIsWho::FindNamesakes() {
   for (size_t table = 0; table < tables_.size(); ++table)
     for (const auto &[number, known] : before_.Numbers()) {
       if (!IsKnownByValues(number, table) || !number.starts_with(TRenewedPeople::NumberIn(table, ""))) continue;
-      const std::string values = TRenewedPeople::NumberIn(table, lasting_[table].TraitsInKept(known.Traits));
-      if (knownKeys.contains(known.Key)) stayed.insert(known.Key + values);
-      if (isNamedIn(table, known.Key, values)) continue;
-      auto &alike = gone_[values];
-      const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
-      if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
+      std::vector<std::string> his = names.In(known.Traits);
+      if (lasting_[table].HaveNames() && before_.IsNamed(known.Key)) his.emplace_back(); // half a name tells less
+      for (const std::string &name : his) {
+        const std::string values = TRenewedPeople::NumberIn(table, lasting_[table].TraitsInKept(known.Traits, name));
+        if (knownKeys.contains(known.Key)) stayed.insert(known.Key + values);
+        if (isNamedIn(table, known.Key, values)) continue;
+        auto &alike = gone_[values];
+        const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
+        if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
+      }
     }
   for (const TNamed *person : newcomers)
     if (const std::string values = LastingOf(*person);
-        lasting_[person->Table].HaveNames() && !stayed.contains(person->Key + values))
+        (lasting_[person->Table].HaveNames() || !NameOf(*person).empty()) && !stayed.contains(person->Key + values))
       newcomers_[values].insert(person->Key);
 }
 
@@ -343,7 +445,7 @@ void TWhoIsWho::FindColumns() {
   constexpr size_t enough = 500;
   std::unordered_map<std::string_view, const TNamed *> stayed;
   for (const TNamed &person : named_)
-    if (person.Old != None && stayed.size() < enough) stayed.emplace(person.Key, &person);
+    if ((person.Old != None || before_.Has(person.Key)) && stayed.size() < enough) stayed.emplace(person.Key, &person);
   for (const auto &[number, known] : before_.Numbers()) {
     const auto person = stayed.find(known.Key);
     if (person == stayed.end() || !number.starts_with(TRenewedPeople::NumberIn(person->second->Table, ""))) continue;
@@ -354,7 +456,17 @@ void TWhoIsWho::FindColumns() {
 }
 
 std::string TWhoIsWho::LastingOf(const TNamed &person) const {
-  return TRenewedPeople::NumberIn(person.Table, lasting_[person.Table].TraitsIn(TraitsOf(person).Text()));
+  return TRenewedPeople::NumberIn(person.Table,
+                                  lasting_[person.Table].TraitsIn(TraitsOf(person).Text(), NameOf(person)));
+}
+
+std::string TWhoIsWho::NameOf(const TNamed &person) const {
+  std::set<std::string> traits;
+  for (const std::string &word : NameWords(fillings_[person.Table].NamesOfAnswer(AnswerOf(person))))
+    traits.insert(TTraits(word).Text());
+  std::string name;
+  for (const std::string &trait : traits) name += trait;
+  return traits.size() > 1 ? name : "";
 }
 
 const TRenewedPeople::TKnown *TWhoIsWho::OnlyNamesake(TNamed &person) {

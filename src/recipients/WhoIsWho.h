@@ -45,6 +45,14 @@ public:
   int RowOf(const std::string &key) const;
   /// Somebody else stood in his row until now. Who marries keeps a name, and his number.
   bool IsSuccessor(const TNamed &person) const;
+  /// Neither a number nor a name tells who he is.
+  bool IsNameless(const TNamed &person) const {
+    return !person.IsNumbered && fillings_[person.Table].NamesOfAnswer(AnswerOf(person)).empty();
+  }
+  /// The table has his names in other columns than the list, which keeps them as it has them.
+  bool KeepsNames(const TNamed &person) const {
+    return areDivided_[person.Table] && person.Old != None && HasNamesOf(person, person.Old);
+  }
   /// Rows of others with this key, when his own was deleted as a copy of theirs. None when he may be one of them, or when they
   /// have moved together.
   std::vector<int> WhoseCopyWas(const TNamed &person, const std::string &key) const;
@@ -71,6 +79,10 @@ private:
     return TRenewedPeople::IsOfValues(number) || areOthers_[table];
   }
   void TakeNames(const TDataList &people);
+  /// The list has a column for first names and one for last names, and the last table one for both, or the other way round:
+  /// since the shop has another program, say. From now on it has them as the list does.
+  void DivideNames();
+  bool HasWholeNames(const TDataList &people, const std::vector<int> &columns) const;
   /// People whose address was emptied here, or typed over with what is none: they weren't deleted.
   void TakeRowsWithoutAddress();
   /// Where no numbers tell. Who comes with names that nobody had at his address is the one who has gone with them, when there
@@ -98,6 +110,8 @@ private:
   /// Where the values of each column stand in what was kept, as those tell who are still named.
   void FindColumns();
   std::string LastingOf(const TNamed &person) const;
+  /// The traits of its words; empty for half a name.
+  std::string NameOf(const TNamed &person) const;
   /// The one who has gone with the same values, when nobody else has come who has them.
   const TRenewedPeople::TKnown *OnlyNamesake(TNamed &person);
 
@@ -108,6 +122,7 @@ private:
   const std::vector<int> names_;         // columns of the list
   std::vector<TFilledColumns> fillings_; // of each table
   std::vector<TDataList> people_;        // the same
+  std::vector<bool> areDivided_;         // the same: see DivideNames
   std::vector<TTellingValues> telling_;  // the same, once somebody asks
   std::vector<bool> areOthers_;          // of each table: see HaveOtherNumbers
   // Of people whom no number tells, by the values that last: see FindNamesakes.

@@ -1,3 +1,4 @@
+#include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnPairs.h"
 #include "recipients/ListImport.h"
@@ -9,6 +10,7 @@
 #include <set>
 #include <utility>
 
+using testing::AllOf;
 using testing::Contains;
 using testing::HasSubstr;
 using testing::Matcher;
@@ -249,6 +251,127 @@ TEST_F(WhoIsWho, WhoMovesIsKnownByHisNameWhenTheNumbersAreGone) {
                                                "son@x.example 7+", "anna@x.example +", "nele@x.example "));
     }
   }
+}
+
+/// A shop moves to another program: its table comes with other columns, and some people have other addresses at once.
+TEST_F(WhoIsWho, WhoWasDeletedHereStaysAwayWhateverColumnsTheTableGets) {
+  struct TPerson {
+    std::string Number, First, Last, Town, Address;
+  };
+  using TPeople = std::vector<TPerson>;
+  const auto text = [](const std::string &header, const std::string &form, const TPeople &people) {
+    std::string text = header + "\n";
+    for (const auto &[number, first, last, town, address] : people)
+      text += Replace(Replace(Replace(Replace(Replace(form, "#", number), "F", first), "L", last), "T", town), "@",
+                      address) +
+              "\n";
+    return text;
+  };
+  const struct {
+    const char *Header, *Form;
+  } shapes[] = {
+      {"id\tfirst_name\tlast_name\temail", "#\tF\tL\t@"},
+      {"name\temail", "F L\t@"},
+      {"Name\tE-Mail", "L, F\t@"},
+      {"first_name\tlast_name\temail", "F\tL\t@"},
+      {"Nachname\tVorname\tMail", "L\tF\t@"},
+      {"town\tname\temail", "T\tF L\t@"},
+      {"town\temail\tlast_name\tfirst_name", "T\t@\tL\tF"},
+      {"KdNr\tname\temail", "9#\tF L\t@"},
+      {"KdNr\tVorname\tNachname\temail", "9#\tF\tL\t@"},
+  };
+  const TPeople before = {
+      {"1", "Max", "Kern", "Bad Ems", "max@x.example"},    {"2", "Anna", "Ahlers", "Jena", "anna@x.example"},
+      {"3", "Eva Maria", "Kranz", "Ulm", "eva@x.example"}, {"4", "Ana", "de la Vega", "Bad Ems", "ana@x.example"},
+      {"5", "Karl", "Brandt", "Jena", "karl@x.example"},   {"6", "Ida", "Imhof", "Ulm", "ida@x.example"}};
+  TPeople now = before;
+  now[1].Address = "ahlers@new.example";
+  now[2].Address = "kranz@new.example";
+  now[4].Address = "brandt@new.example";
+  now.push_back({"7", "Anna", "Neu", "Jena", "neu@x.example"});
+  for (const auto &former : shapes)
+    for (const auto &present : shapes) {
+      SCOPED_TRACE(std::string(former.Header) + " becomes " + present.Header);
+      const TFetchedTable first = Table(text(former.Header, former.Form, before));
+      campaign.SetDirty(false);
+      Open("Email\r\n");
+      ASSERT_EQ(recipients.ReplaceWith({.List = first.People, .Refresh = first.Infos}), 6);
+      for (const int row : {1, 2}) List().Get(row).SetFlag(RowFlag::ToDelete, true); // they want no more
+      List().Rows().PackToDelete();
+      TFetchedTable second = Table(text(present.Header, present.Form, now));
+      for (TAutoUpdateListMapEntry &column : second.Infos.Mapping) column.Targets.clear();
+      const TColumnPairs pairs(List(), second.People);
+      for (const auto &[target, source] : pairs.Pairs())
+        if (source != TColumnPairs::Nothing)
+          second.Infos.Mapping[static_cast<size_t>(source)].Targets.push_back(List().getFieldCaption(target));
+      const std::vector<int> names = List().Fields().OfNames(); // the first one stands before the last
+      // Who isn't there in the first month is known by the number that he had.
+      TFetchedTable without = second;
+      if (std::string_view(former.Form).find('#') != std::string_view::npos &&
+          std::string_view(present.Form).find('#') == std::string_view::npos) {
+        without.People.Get(2).SetFlag(RowFlag::ToDelete, true);
+        without.People.Rows().PackToDelete();
+      }
+      for (const TFetchedTable &month : {without, second, second}) {
+        recipients.Refresh({month});
+        std::vector<std::string> people;
+        for (const TRow row : List().Rows()) {
+          std::string name(row.GetField(names[0]));
+          if (names.size() > 1) name.append("|").append(row.GetField(names[1]));
+          else if (const size_t comma = name.find(", "); comma != name.npos)
+            name = name.substr(comma + 2) + " " + name.substr(0, comma);
+          people.push_back(std::string(row.GetField(List().GetFieldByContent(ContentKind::Email))) + " " + name);
+        }
+        std::vector<std::string> expected{"max@x.example Max|Kern", "ana@x.example Ana|de la Vega",
+                                          "brandt@new.example Karl|Brandt", "ida@x.example Ida|Imhof",
+                                          "neu@x.example Anna|Neu"};
+        for (std::string &person : expected)
+          if (names.size() == 1) person = Replace(person, "|", " ");
+        EXPECT_EQ(people, expected);
+      }
+    }
+}
+
+/// Both want no more messages, and it doesn't matter who of them has which address.
+TEST_F(WhoIsWho, FatherAndSonWhoWereDeletedStayAwayUnasked) {
+  const TFetchedTable before = Table("id\tname\temail\n1\tMax Kern\tmax@x.example\n2\tKarl Brandt\tkarl@x.example\n"
+                                     "3\tKarl Brandt\tson@x.example\n");
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith({.List = before.People, .Refresh = before.Infos}), 3);
+  for (const int row : {1, 2}) List().Get(row).SetFlag(RowFlag::ToDelete, true);
+  List().Rows().PackToDelete();
+  for (int time = 0; time < 2; ++time) {
+    recipients.Refresh({Table("name\temail\nMax Kern\tmax@x.example\nKarl Brandt\tk@new.example\n"
+                              "Karl Brandt\tbrandt@new.example\n")});
+    EXPECT_THAT(Values("Email"), testing::ElementsAre("max@x.example"));
+  }
+}
+
+/// Anna has two namesakes now, or the table has forgotten all names.
+TEST_F(WhoIsWho, WhereNobodyCanTellWhoWasDeletedThePersonIsAsked) {
+  const TFetchedTable before = Table("id\tname\temail\n1\tMax Kern\tmax@x.example\n2\tAnna Ahlers\tanna@x.example\n");
+  const TFetchedTable others[] = {
+      Table("name\temail\nMax Kern\tmax@x.example\nAnna Ahlers\ta@new.example\nAnna Ahlers\tb@new.example\n"),
+      Table("email\nmax@x.example\na@new.example\nb@new.example\n")};
+  for (const TFetchedTable &now : others)
+    for (const int answer : {Modal::Yes, Modal::No, Modal::Cancel}) {
+      SCOPED_TRACE(now.Infos.Mapping[0].Source + " " + std::to_string(answer));
+      campaign.SetDirty(false);
+      Open("Email\r\n");
+      ASSERT_EQ(recipients.ReplaceWith({.List = before.People, .Refresh = before.Infos}), 2);
+      List().Get(1).SetFlag(RowFlag::ToDelete, true);
+      List().Rows().PackToDelete();
+      ask.Answer(answer);
+      if (answer == Modal::Cancel) {
+        EXPECT_THROW(recipients.Refresh({now}), EAbort);
+        EXPECT_THAT(recipients.RefreshAndSave({now}), HasSubstr("b@new.example")) << "nobody is there to ask";
+      }
+      recipients.Refresh({now});
+      if (answer != Modal::Cancel) recipients.Refresh({now}); // once is enough
+      EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr("a@new.example"), HasSubstr("b@new.example"))));
+      EXPECT_EQ(List().GetCount(), answer == Modal::No ? 3 : 1);
+      ask.Asked.clear();
+    }
 }
 
 /// It was the wrong list.
