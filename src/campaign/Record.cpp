@@ -12,6 +12,7 @@
 #include "shared/Ini.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
@@ -24,6 +25,7 @@
 namespace {
 
 constexpr std::string_view firstWords = "sent 1 ";
+constexpr const char *ListLetter = "list:"; // in the place of a letter
 constexpr size_t idLength = 32;
 
 std::string WithoutEndSlash(const std::string &folder) { return folder.substr(0, folder.find_last_not_of('/') + 1); }
@@ -154,6 +156,13 @@ std::set<std::string> ComputersOf(const std::string &folder) {
   return computers;
 }
 
+std::vector<std::string> DigestsSentIn(const std::string &folder) {
+  std::set<std::string> messages;
+  for (const std::string &path : FilesOf(folder))
+    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) messages.insert(head[4]);
+  return {messages.begin(), messages.end()};
+}
+
 int64_t LastBegun(const TRecordPlaces &places) {
   int64_t last = 0;
   for (const std::string &path : FilesOf(places.Shared))
@@ -275,6 +284,7 @@ struct TRecord::TFile {
                                 std::ranges::find(letter, SendOf(Head[0])) != letter.end()));
   }
   bool IsOfSend() const { return Head.size() > 4; }
+  bool IsOfList() const { return Head.size() > 3 && Head[3] == ListLetter; } // it tells again what others have told
   int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }
   bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
   /// Until when its send may go on somewhere else, whatever the locks say: seconds since 1970. It writes every few seconds.
@@ -297,6 +307,9 @@ struct TRecord::TNews {
 
 TRecord::TRecord(TRecordPlaces places, std::string ownSend)
     : places_(std::move(places)), ownSend_(std::move(ownSend)), files_(std::make_unique<TFiles>()) {}
+TRecord::TRecord(const std::string &campaignsFolder, const std::string &message, const std::string &except)
+    : places_{campaignsFolder + RecordsFolder + "/" + except + "/", ""}, ownSend_("-"),
+      message_(message), letter_{message}, files_(std::make_unique<TFiles>()) {}
 TRecord::~TRecord() = default;
 
 std::shared_ptr<TRecord> TRecord::Anew() const {
@@ -306,15 +319,35 @@ std::shared_ptr<TRecord> TRecord::Anew() const {
   return record;
 }
 
+/// On a share that takes a while: a twentieth of a send's time at most.
+const std::vector<std::string> &TRecord::FoldersOfMessage() {
+  const auto begun = std::chrono::steady_clock::now();
+  if (begun < lookForFolders_) return folders_;
+  const std::string records = FolderOf(WithoutEndSlash(places_.Shared));
+  folders_.clear();
+  for (const std::string &id : RecordsWithMessage(FolderOf(WithoutEndSlash(records)), {message_}))
+    if (const std::string folder = records + id + "/"; folder != places_.Shared) folders_.push_back(folder);
+  const auto now = std::chrono::steady_clock::now();
+  lookForFolders_ = now + 20 * (now - begun);
+  return folders_;
+}
+
 std::map<std::string, TRecord::TSource> TRecord::Sources() {
   std::map<std::string, TSource> sources;
-  for (const auto &[folder, place] : {std::pair(&places_.Shared, &TSource::Shared), {&places_.Own, &TSource::Own}}) {
-    for (const std::string &path : FilesOf(*folder)) {
+  std::vector<std::pair<std::string, std::string TSource::*>> folders = {{places_.Shared, &TSource::Shared},
+                                                                         {places_.Own, &TSource::Own}};
+  if (!message_.empty()) {
+    folders.clear();
+    for (const std::string &folder : FoldersOfMessage()) folders.emplace_back(folder, &TSource::Shared);
+  }
+  for (const auto &[folder, place] : folders) {
+    for (const std::string &path : FilesOf(folder)) {
       std::string &id = ids_[path];
       if (id.empty())
         if (const std::vector<std::string> head = HeadOf(path); !head.empty()) {
-          id = head[0];
-          (*files_)[id].Head = head;
+          const bool isOther = !message_.empty() && head.size() > 4 && head[4] != message_;
+          id = isOther ? ownSend_ : head[0];
+          if (!isOther) (*files_)[id].Head = head;
         }
       if (id.empty() || id.ends_with(ownSend_)) continue;
       std::string &known = sources[id].*place;
@@ -368,7 +401,7 @@ void KeepRecords(const std::string &campaignsFolder, const std::string &ownData)
       if (const std::string id = RecordIdOf(campaignsFolder + campaign.name + "/"); lost.contains(id)) ids.insert(id);
   for (const std::string &id : ids) {
     try {
-      if (IsRecordId(id)) TRecord({records + id + "/", copies + id + "/"}).KeepCopies();
+      if (IsRecordId(id)) TRecord(TRecordPlaces{records + id + "/", copies + id + "/"}).KeepCopies();
     } catch (const EFileError &) { // one that can't be read keeps no other from being copied
     }
   }
@@ -478,6 +511,7 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
       CountLetter(key, minute);
       file.OfLetter.append(key).append(" ");
     }
+    if (!message_.empty() && (!file.IsOfSend() || file.IsOfList())) return;
     TKeyCounts::TEntry &entry = people_.Add(key);
     if (!Counts(key, place, file)) {
       entry.IsFreed = true;
@@ -767,7 +801,6 @@ void TRecord::Decide(bool areReached) {
 
 // Adding
 
-/// How much of each file is known.
 std::string TRecord::Clock() const {
   std::string clock;
   for (const auto &[id, file] : *files_)
@@ -800,5 +833,5 @@ void TRecord::Add(std::span<const std::string> keys, bool byLetter, const std::s
   std::string line = "?";
   for (const std::string &key : keys) line += " " + key;
   // Of those whose message alone is known none counts for a letter.
-  Write(line + "\n+\n", byLetter ? letter_.front() : message.empty() ? "-" : "list:", message);
+  Write(line + "\n+\n", byLetter ? letter_.front() : message.empty() ? "-" : ListLetter, message);
 }

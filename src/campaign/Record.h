@@ -22,11 +22,13 @@
 //   d <file>:<bytes>     a person has decided about those whom that file left in doubt up to there; without a number, about all
 //   = <file>:<bytes>,<file>:<bytes>... KEY KEY...   what these files say up to there counts no more for these people; for
 //                                                   everybody without a key. "+," before the files: the letter did reach
-//                                                   them, but they may get it again
+//                                                   them, but they may get it again. A send that a person wants to reach
+//                                                   whoever has its message from other campaigns names their files
 //   f <file>:<bytes>,<file>:<bytes>...   a send has come to the end of its list: nobody waits for the rest of what these
 //                                        files tell up to there
 #pragma once
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -66,6 +68,8 @@ int64_t SizeOfRecord(const TRecordPlaces &places);
 std::string SizesOfRecord(const TRecordPlaces &places);
 /// Who has added to it: as they stand in its files.
 std::set<std::string> ComputersOf(const std::string &folder);
+/// The digests of the messages that were sent.
+std::vector<std::string> DigestsSentIn(const std::string &folder);
 /// When a program last began to add to it, by its own clock: seconds since 1970. Throws EFileError.
 int64_t LastBegun(const TRecordPlaces &places);
 /// Of all campaigns that this message was sent with, by one of its digests: their ids.
@@ -123,6 +127,8 @@ class TRecord {
 public:
   /// `ownSend`: the id of one that needs to hear only of the others.
   explicit TRecord(TRecordPlaces places, std::string ownSend = "-");
+  /// Of all sends of one message (its digest), by whichever campaigns, but for the campaign `except`. It follows that message.
+  TRecord(const std::string &campaignsFolder, const std::string &message, const std::string &except = "-");
   ~TRecord();
   TRecord(const TRecord &) = delete;
   TRecord &operator=(const TRecord &) = delete;
@@ -211,6 +217,8 @@ public:
   const std::string &SendAtWork() const { return atWork_; }
   /// When one wrote last that hasn't said that it is done: seconds since 1970.
   int64_t LastWritten() const;
+  /// How much of each file is known, as the lines name them.
+  std::string Clock() const;
 
   /// Sends of this computer that ended with their programs: how many they had reached, and when. Told once: afterwards
   /// whom they announced and didn't write to is free, unless the machine went down with the program.
@@ -244,6 +252,7 @@ private:
     TClock Everybody;
     std::unordered_map<std::string, std::vector<TPersonal>> People;
   };
+  const std::vector<std::string> &FoldersOfMessage();
   std::map<std::string, TSource> Sources();
   void KeepCopies(const std::map<std::string, TSource> &sources) const;
   std::vector<TNews> News(const std::map<std::string, TSource> &sources);
@@ -256,11 +265,12 @@ private:
   bool IsTakenBack(std::string_view key, size_t place, const TFile &file, bool fromLetter = false) const;
   bool Counts(std::string_view key, size_t place, const TFile &file) const;
   void FindDoubtful();
-  std::string Clock() const;
   void Write(const std::string &lines, const std::string &letter = "-", const std::string &message = "");
 
   const TRecordPlaces places_;
-  const std::string ownSend_;
+  const std::string ownSend_, message_;
+  std::vector<std::string> folders_; // of the campaigns with that message
+  std::chrono::steady_clock::time_point lookForFolders_{};
   std::string atWork_;
   std::vector<std::string> letter_{"-"}; // as in the files
   int letterCount_ = 0;

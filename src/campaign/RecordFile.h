@@ -87,6 +87,8 @@ public:
 
   /// The send rests, and others see that it goes on. Throws EFileError.
   void StayAtWork() { Add("p\n", false, TRecordFile::Says::What); }
+  /// A person wants that those get the message again of whom other campaigns have told so much (TRecord::Clock). Throws EFileError.
+  void Repeat(const std::string &known) { Add("= " + known + "\n", false, TRecordFile::Says::What); }
   /// Nobody is left in the list. Its files say so in the end.
   void ReachEndOfList() { hasReachedEnd_ = true; }
 

@@ -149,7 +149,7 @@ void TMailRun::Begin() {
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
     others_ = std::make_unique<TRecord>(plan_.Record, record_->Id());
     AwaitOthers(*others_, plan_.OthersInterval, plan_.OthersPatience);
-    AwaitSameMessage(plan_.SameMessage, plan_.OthersInterval, plan_.OthersPatience);
+    AwaitSameMessage(plan_.SameMessage, *record_, plan_.OthersInterval, plan_.OthersPatience);
     people_ = PeopleLeft(plan_, *others_);
     // Of another program that ended a moment ago.
     for (const std::string &address : AddressesOf(people_, others_->Doubtful(TRecord::Doubt::Nobodys)))
@@ -222,8 +222,7 @@ bool TMailRun::IsFolderBack() {
   client_.CloseSession();
   while (isAway()) {
     ShowAction(LocFormat("qsFolderAway", LastFolder(plan_.CampaignFolder)));
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, std::chrono::seconds(1), [this] { return stopped_.load(); });
+    Wait(std::chrono::seconds(1));
     if (stopped_) throw EAbort();
   }
   if (!DirectoryExists(plan_.CampaignFolder)) return false;
@@ -236,11 +235,24 @@ bool TMailRun::IsFolderBack() {
 }
 
 void TMailRun::LookAtOthers() {
-  const std::chrono::nanoseconds now = TimeSinceStart();
-  if (!others_ || now < looked_ + plan_.OthersInterval) return;
-  looked_ = now;
+  if (!others_ || TimeSinceStart() < looked_ + plan_.OthersInterval) return;
+  ReadOthers();
+  while (plan_.SameMessage && plan_.SameMessage->IsBeingSent(plan_.OthersPatience, record_->Id())) {
+    client_.CloseSession();
+    ShowAction(Loc("qsSendAwaitsMessage"));
+    Wait(plan_.OthersInterval);
+    if (stopped_) throw EAbort();
+    ReadOthers();
+  }
+}
+
+/// Throws ETovarelle when another computer began to send the campaign before.
+void TMailRun::ReadOthers() {
+  looked_ = TimeSinceStart();
   try {
     others_->Read(TRecord::Sender::This);
+    if (plan_.SameMessage) plan_.SameMessage->Read();
+    record_->StayAtWork();
   } catch (const EFileError &) { // whoever writes there next waits for the folder
     return;
   }
@@ -270,12 +282,12 @@ void TMailRun::PassOver(const std::string &address) {
 /// The next person. False when nobody is left, or enough were taken.
 bool TMailRun::Take(TBatch &batch) {
   for (TNextDest next; Progress().Counts.Remaining > 0 && walk_->GetNextDest(next);) {
+    if (record_ && taken_++ == announced_) AnnounceNext();
+    LookAtOthers(); // either may wait until the run is stopped
     Change([&](TMailProgress &progress) {
       ++progress.Counts.Processed;
       --progress.Counts.Remaining;
     });
-    if (record_ && taken_++ == announced_) AnnounceNext();
-    LookAtOthers();
     const bool isAwaited = IsAwaited(next.Address);
     if (!isAwaited && IsListedNow(next.Address)) {
       PassOver(next.Address);
@@ -399,7 +411,13 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       break;
     case DeliveryState::LeftOut: PassOver(letter.Address); break;
     case DeliveryState::Waiting: // stopped before it was sent
-      if (letter.Reason.empty()) break;
+      if (letter.Reason.empty()) {
+        Change([](TMailProgress &progress) {
+          --progress.Counts.Processed;
+          ++progress.Counts.Remaining;
+        });
+        break;
+      }
       [[fallthrough]]; // it was put off before
     case DeliveryState::Later:
       Change([](TMailProgress &progress) { ++progress.Counts.Later; });
@@ -557,9 +575,7 @@ bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
   // Somebody else may have begun when he couldn't see that this send goes on. He gives way as soon as he does.
   for (int looks = 3; others_ && !stopped_ && !others_->SendAtWork().empty(); --looks) {
     if (looks == 0 || others_->SendAtWork() < record_->Id()) throw ETovarelle(Loc("qsSentElsewhere"));
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, plan_.OthersInterval, [this] { return stopped_.load(); });
-    lock.unlock();
+    Wait(plan_.OthersInterval);
     KeepPlace();
   }
   if (lists_ && !stopped_) lists_->ReadAgain();

@@ -123,6 +123,7 @@ private:
   void SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
   bool IsFolderBack();
   void LookAtOthers();
+  void ReadOthers();
   void KeepPlace();
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);

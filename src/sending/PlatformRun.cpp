@@ -51,6 +51,7 @@ std::string TPlatformRun::Work() {
       journal_.Write(addresses_.front() + " ... " + addresses_.back(), SubjectOf(plan_.Message), status);
   } catch (const EAbort &) {
     stopped_ = true;
+    Change([](TMailProgress &progress) { progress.Counts.Processed = 0; });
   } catch (const std::exception &error) {
     status = error.what();
   }
@@ -91,7 +92,7 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   TRecord record(plan_.Record, record_ ? record_->Id() : "-");
   if (!plan_.IsTest) {
     AwaitOthers(record, plan_.OthersInterval, plan_.OthersPatience);
-    AwaitSameMessage(plan_.SameMessage, plan_.OthersInterval, plan_.OthersPatience);
+    AwaitSameMessage(plan_.SameMessage, *record_, plan_.OthersInterval, plan_.OthersPatience);
   }
   const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, record);
   const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;

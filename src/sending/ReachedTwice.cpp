@@ -1,22 +1,56 @@
 #include "sending/ReachedTwice.h"
+#include "campaign/Record.h"
+#include "campaign/RecordFile.h"
 #include "campaign/SaveSending.h"
 #include "sending/SessionHistory.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
-#include <string>
-#include <vector>
+#include <algorithm>
+#include <set>
 
-bool TellReachedTwice(TSession &session) {
+TReachedTwice FindReachedTwice(const std::string &campaignsFolder, const std::string &campaign,
+                               const TReachedTwice &known) {
+  const auto placesOf = [&](const std::string &id) { return RecordPlacesOf(campaignsFolder + "-/", id); };
+  if (TSendRecord::IsInUse(placesOf(campaign))) return known; // at the end of that send
+  const std::vector<std::string> messages = DigestsSentIn(placesOf(campaign).Shared);
+  TReachedTwice found{.Campaign = campaign, .Records = RecordsWithMessage(campaignsFolder, messages)};
+  if (std::ranges::find(found.Records, campaign) == found.Records.end()) found.Records.push_back(campaign);
+  std::set<std::string> computers;
+  for (const std::string &id : found.Records) {
+    found.Size += SizeOfRecord(placesOf(id));
+    computers.merge(ComputersOf(placesOf(id).Shared));
+  }
+  if (found.Campaign == known.Campaign && found.Size == known.Size) return known;
+  std::set<std::string> people;
+  const auto add = [&](const TRecord &record) {
+    for (std::string &key : record.ReachedTwice()) people.insert(std::move(key));
+  };
+  TRecord own(placesOf(campaign));
+  own.Read(TRecord::Sender::This);
+  add(own);
+  if (found.Records.size() > 1 && computers.size() > 1) // one computer sends a message by one campaign at a time
+    for (const std::string &message : messages) {
+      TRecord all(campaignsFolder, message);
+      all.Read(TRecord::Sender::This);
+      add(all);
+    }
+  found.People.assign(people.begin(), people.end());
+  return found;
+}
+
+bool TellReachedTwice(TSession &session, const TReachedTwice &found) {
   constexpr const char *counts = "ReachedTwice"; // by campaigns: how many were named last
   TCampaign &campaign = session.Campaign;
-  if (!campaign.Record) return false;
-  const std::vector<std::string> people = AddressesOf(campaign.Recipients, campaign.Record->ReachedTwice());
+  if (!campaign.Record || campaign.Id != found.Campaign) return false;
+  const std::vector<std::string> people = AddressesOf(campaign.Recipients, found.People);
   const auto count = static_cast<int>(people.size());
   const int64_t told = session.Settings.ReadInteger(counts, campaign.Id);
   if (count == told) return false;
+  const bool isTold = std::ranges::any_of(
+      found.Records, [&](const std::string &id) { return session.Settings.ReadInteger(counts, id) >= count; });
   const bool isNew = count > told && WriteReachedTwice(campaign.History, people);
   if (isNew) SaveSending(campaign, session.Ask);
-  if (count > told) session.Ask.Tell(LocFormat("qsReachedTwice", count, campaign.Name(), NamesOf(people)));
+  if (!isTold) session.Ask.Tell(LocFormat("qsReachedTwice", count, campaign.Name(), NamesOf(people)));
   session.Settings.Write(counts, campaign.Id, count);
   return isNew;
 }

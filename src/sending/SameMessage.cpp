@@ -4,12 +4,15 @@
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "sending/PlannedSend.h"
-#include "sending/ReturnedMails.h"
 #include "session/Session.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <unordered_set>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -51,11 +54,21 @@ void ReadRecords(const TSession &session, const std::vector<std::string> &record
   else session.Ask.RunWithProgress(Loc("qsCheckingRecipients"), false, [&](TProgress &) { read(); });
 }
 
+TSameMessage::TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign,
+                           std::string message)
+    : campaigns_(std::move(campaignsFolder)), blacklists_(std::move(blacklistsFolder)), id_(std::move(campaign)),
+      message_(std::move(message)) {}
+
 TSameMessage::TSameMessage(const TSession &session)
-    : folder_(session.Campaign.Folder), campaigns_(session.Folders.Campaigns), blacklists_(session.Folders.Blacklists),
-      id_(session.Campaign.Id), message_(DigestOfMessage(session)) {
-  ReadRecords(session, RecordsWithMessage(campaigns_, {message_}),
-              [this, list = session.Campaign.Recipients] { then_ = OfList(Letters(), list, blacklists_); });
+    : TSameMessage(session.Folders.Campaigns, session.Folders.Blacklists, session.Campaign.Id,
+                   DigestOfMessage(session)) {
+  ReadRecords(session, RecordsWithMessage(campaigns_, {message_}), [this, list = session.Campaign.Recipients] {
+    TRecord others(campaigns_, message_, id_);
+    others.Read(TRecord::Sender::This);
+    others.EachOfLetter([&](std::string_view key) { then_[std::string(key)] = others.LettersTo(key); });
+    then_ = OfList(std::move(then_), list, blacklists_);
+    known_ = others.Clock();
+  });
 }
 
 bool TSameMessage::BeginTurn() {
@@ -63,41 +76,49 @@ bool TSameMessage::BeginTurn() {
   return !turn_->IsTaken();
 }
 
-int64_t TSameMessage::LastWritten() {
-  if (others_.empty())
-    for (const std::string &id : RecordsWithMessage(campaigns_, {message_}))
-      if (id != id_) others_.emplace_back(RecordPlacesOf(folder_, id));
-  int64_t last = 0;
-  for (TRecord &record : others_) {
-    record.Read(TRecord::Sender::This);
-    last = std::max(last, record.LastWritten());
-  }
-  return last;
+void TSameMessage::EndTurn() {
+  turn_.reset();
+  others_.reset(); // there may be a million people
 }
 
-TSameMessage::TLetters TSameMessage::Letters() const {
-  TLetters letters;
-  for (const std::string &id : RecordsWithMessage(campaigns_, {message_})) {
-    if (id == id_) continue;
-    TRecord record(RecordPlacesOf(folder_, id));
-    record.Follow({message_});
-    record.Read();
-    record.EachOfLetter([&](std::string_view key) { letters[std::string(key)] += record.LettersTo(key); });
-  }
-  return letters;
+void TSameMessage::Read() {
+  if (!others_) others_ = std::make_unique<TRecord>(campaigns_, message_, id_);
+  others_->Read(TRecord::Sender::This);
+  if (others_->LastWritten() == 0) atWork_.clear(); // done
+  if (others_->SendAtWork().empty()) return;
+  atWork_ = others_->SendAtWork();
+  seenAtWork_ = std::chrono::steady_clock::now();
 }
 
-std::unordered_set<std::string> TSameMessage::ReachedSince() const {
-  std::unordered_set<std::string> people;
-  for (const auto &[key, letters] : Letters())
-    if (const auto then = then_.find(key); then == then_.end() || then->second < letters) people.insert(key);
-  std::vector<std::pair<std::string, std::string>> moved; // reached there, and their other addresses
-  if (!people.empty())
-    for (const auto &others : OtherKeys(blacklists_))
-      if (people.contains(others.first)) moved.push_back(others);
-  if (moved.empty()) return people;
-  const TReturnedMails returned(campaigns_, blacklists_, RecordsWithMessage(campaigns_, {message_}));
-  for (const auto &[reached, other] : moved)
-    if (!returned.HasPerhaps(reached)) people.insert(other);
-  return people;
+bool TSameMessage::IsBeingSent(std::chrono::seconds patience, const std::string &own) const {
+  return !atWork_.empty() && (own.empty() || atWork_ < own) &&
+         std::chrono::steady_clock::now() < seenAtWork_ + patience;
+}
+
+bool TSameMessage::MayBeBeingSent() const {
+  constexpr int64_t wrongClock = 3600; // seconds
+  return others_ && std::abs(std::time(nullptr) - others_->LastWritten()) < wrongClock;
+}
+
+void TSameMessage::ReadAddresses() {
+  const std::vector<std::string> records = RecordsWithMessage(campaigns_, {message_});
+  addresses_.clear();
+  if (records.empty()) return;
+  addresses_ = OtherKeys(blacklists_);
+  if (!addresses_.empty()) returned_.emplace(campaigns_, blacklists_, records);
+}
+
+bool TSameMessage::HasNewLetter(const std::string &key) const {
+  const int letters = others_ ? others_->LettersTo(key) : 0;
+  if (letters == 0) return false;
+  const auto then = then_.find(key);
+  return then == then_.end() || then->second < letters;
+}
+
+bool TSameMessage::HasReached(const std::string &key) const {
+  if (HasNewLetter(key)) return true;
+  const auto [first, last] = addresses_.equal_range(key);
+  return std::any_of(first, last, [this](const auto &other) {
+    return HasNewLetter(other.second) && !returned_->HasPerhaps(other.second);
+  });
 }

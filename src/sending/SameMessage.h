@@ -3,13 +3,13 @@
 #pragma once
 #include "base/LockFile.h"
 #include "campaign/Record.h"
-#include <cstdint>
+#include "sending/ReturnedMails.h"
+#include <chrono>
 #include <functional>
-#include <list>
+#include <memory>
 #include <optional>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 class TSession;
@@ -21,23 +21,41 @@ class TSameMessage {
 public:
   /// That of the open campaign, and who has it by now. Throws EFileError.
   explicit TSameMessage(const TSession &session);
+  /// That of another campaign (its id), which nobody has.
+  TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign, std::string message);
+  /// A person wants that those get it again who had it then.
+  void Repeat() { repeated_ = known_; }
+  /// Whom: as a record names what is known (TRecord::Clock). Empty when nobody wants that.
+  const std::string &Repeated() const { return repeated_; }
 
   // What follows is for the thread of a send.
   /// False while another campaign is being sent with it.
   bool BeginTurn();
-  void EndTurn() { turn_.reset(); }
-  /// When a send of another campaign wrote last that hasn't said that it is done: seconds since 1970. Where a tool copies the
-  /// folder from computer to computer no lock keeps turns. Throws EFileError.
-  int64_t LastWritten();
-  /// Who has got it from the others since: keys, also those of other addresses. Throws EFileError.
-  std::unordered_set<std::string> ReachedSince() const;
+  void EndTurn();
+
+  // Where a tool copies the folder from computer to computer no lock keeps turns. But the records of the others grow.
+  /// Takes in what they have sent since. Throws EFileError.
+  void Read();
+  /// One of them has been seen to go on, not longer ago than that: the first to begin, or only one from before the send `own`.
+  bool IsBeingSent(std::chrono::seconds patience, const std::string &own = "") const;
+  /// One may go on: it wrote lately by the clock of its computer, which may be wrong.
+  bool MayBeBeingSent() const;
+
+  /// To be called once nobody is waited for. Throws EFileError.
+  void ReadAddresses();
+  /// Others have reached the person since, perhaps at another address.
+  bool HasReached(const std::string &key) const;
 
 private:
-  using TLetters = std::unordered_map<std::string, int>; // by keys: how many have left for the person
-  TLetters Letters() const;
+  bool HasNewLetter(const std::string &key) const;
 
-  const std::string folder_, campaigns_, blacklists_, id_, message_; // the first is the open campaign's
-  TLetters then_;
-  std::list<TRecord> others_; // whose sends are awaited
+  const std::string campaigns_, blacklists_, id_, message_; // the third is the open campaign's
+  std::unordered_map<std::string, int> then_;               // by keys: how many had left for the person
+  std::string known_, repeated_;
+  std::unique_ptr<TRecord> others_;
+  std::string atWork_; // a send of theirs
+  std::chrono::steady_clock::time_point seenAtWork_{};
+  std::unordered_multimap<std::string, std::string> addresses_; // by keys, those of the same people
+  std::optional<TReturnedMails> returned_;
   std::optional<TLockFile> turn_;
 };

@@ -378,7 +378,10 @@ bool TSendChecks::MayRepeat() {
        .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
        .leave = "qsDontSend",
        .enterLeaves = true});
-  if (act != "qsSendToOthers") return act.has_value();
+  if (act != "qsSendToOthers") {
+    order_.SameMessage->Repeat();
+    return act.has_value();
+  }
   if (!moved.empty()) recipients_.StayReached(moved);
   if (others.empty()) return CountPeople();
   const std::unordered_set<std::string> reached = WhoHasItElsewhere(session_);

@@ -1,6 +1,7 @@
 #include "sending/SendRun.h"
 #include "base/Errors.h"
 #include "campaign/Record.h"
+#include "campaign/RecordFile.h"
 #include "shared/Loc.h"
 #include <ctime>
 #include <utility>
@@ -45,27 +46,35 @@ void TSendRun::AwaitOthers(TRecord &others, std::chrono::milliseconds interval, 
   while (!stopped_ && std::chrono::steady_clock::now() < end &&
          std::time(nullptr) < others.LastWritten() + patience.count()) {
     ShowAction(Loc("qsSendAwaitsOthers"));
-    {
-      std::unique_lock lock(mutex_);
-      changed_.wait_for(lock, interval, [this] { return stopped_.load(); });
-    }
+    Wait(interval);
     others.Read(TRecord::Sender::This);
     if (!others.SendAtWork().empty()) throw ETovarelle(Loc("qsSentElsewhere"));
   }
 }
 
-void TSendRun::AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, std::chrono::milliseconds interval,
-                                std::chrono::seconds patience) {
+void TSendRun::AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, TSendRecord &record,
+                                std::chrono::milliseconds interval, std::chrono::seconds patience) {
   if (!message) return;
   sameMessage_ = message;
-  const auto await = [this](std::chrono::milliseconds pause) {
+  while (!stopped_ && !message->BeginTurn()) {
     ShowAction(Loc("qsSendAwaitsMessage"));
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, pause, [this] { return stopped_.load(); });
-  };
-  while (!stopped_ && !message->BeginTurn()) await(std::chrono::seconds(1));
-  while (!stopped_ && std::time(nullptr) < message->LastWritten() + patience.count()) await(interval);
-  elsewhere_ = message->ReachedSince();
+    Wait(std::chrono::seconds(1));
+  }
+  message->Read();
+  const auto end = std::chrono::steady_clock::now() + patience; // by then one that goes on has been seen to do so
+  for (bool isSent; !stopped_ && ((isSent = message->IsBeingSent(patience)) ||
+                                  (message->MayBeBeingSent() && std::chrono::steady_clock::now() < end));) {
+    ShowAction(Loc(isSent ? "qsSendAwaitsMessage" : "qsSendAwaitsOthers"));
+    Wait(interval);
+    message->Read();
+  }
+  message->ReadAddresses();
+  if (!stopped_ && !message->Repeated().empty()) record.Repeat(message->Repeated());
+}
+
+void TSendRun::Wait(std::chrono::milliseconds length) {
+  std::unique_lock lock(mutex_);
+  changed_.wait_for(lock, length, [this] { return stopped_.load(); });
 }
 
 void TSendRun::ShowAction(std::string action) {

@@ -13,10 +13,10 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 class TRecord;
+class TSendRecord;
 
 struct TSendCounts {
   int Maximum = 0;
@@ -89,10 +89,12 @@ protected:
   /// Before anybody is written to. Throws ETovarelle when others are at it, and EFileError.
   void AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience);
   /// Then one that other campaigns have sent. Throws EFileError.
-  void AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, std::chrono::milliseconds interval,
-                        std::chrono::seconds patience);
+  void AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, TSendRecord &record,
+                        std::chrono::milliseconds interval, std::chrono::seconds patience);
   /// The person has it from another campaign since.
-  bool HasSameMessage(const std::string &key) const { return elsewhere_.contains(key); }
+  bool HasSameMessage(const std::string &key) const { return sameMessage_ && sameMessage_->HasReached(key); }
+  /// Until the run is stopped.
+  void Wait(std::chrono::milliseconds length);
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 
@@ -106,7 +108,6 @@ protected:
 
 private:
   std::shared_ptr<TSameMessage> sameMessage_;
-  std::unordered_set<std::string> elsewhere_;
   std::vector<std::string> history_;
   bool isRunning_ = false;
 };

@@ -12,7 +12,6 @@
 #include "contents/ConditionalContents.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
-#include "sending/ReachedTwice.h"
 #include "sending/SendSession.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -224,6 +223,10 @@ void TCampaignWatch::LookAtPen() {
 
 /// Who sends a copy of the campaign, or tells at last whom an interrupted send has reached, changes no file of its folder.
 void TCampaignWatch::LookAtRecord() {
+  if (std::exchange(isTwiceNew_, false)) {
+    const QScopedValueRollback looking(isLooking_, true);
+    if (TellReachedTwice(w_, twice_)) emit w_.Sending.HistoryChanged();
+  }
   if (looksAtRecord_++ % LooksForRecord) return;
   try {
     const TRecordPlaces places = w_.Campaign.RecordPlaces();
@@ -236,23 +239,25 @@ void TCampaignWatch::LookAtRecord() {
   const int sent = w_.Campaign.SentCount();
   w_.Recipients.FreePeople({}); // nobody but those whom the record frees
   if (w_.Campaign.SentCount() != sent) emit ResultsChanged();
-  const QScopedValueRollback looking(isLooking_, true);
-  if (TellReachedTwice(w_)) emit w_.Sending.HistoryChanged();
 }
 
-/// Those of the campaigns that colleagues send, too, whatever goes on here.
+/// Those of the campaigns that colleagues send, too, whatever goes on here. Then they tell who got a message twice.
 void TCampaignWatch::KeepAllRecords() {
   if (looksAtAllRecords_++ % LooksForAllRecords) return;
   w_.Campaigns.Unsaved().KeepFiles(); // some may have come late
   if (keeping_.Running()) return;
-  struct TNothing {};
-  const auto keep = [campaigns = w_.Folders.Campaigns, own = w_.Folders.ApplicationData()](TJob &, TNothing &) {
+  const auto keep = [campaigns = w_.Folders.Campaigns, own = w_.Folders.ApplicationData(),
+                     open = w_.Campaign.Place() ? w_.Campaign.Id : "", known = twice_](TJob &, TReachedTwice &twice) {
     try {
       KeepRecords(campaigns, own);
+      if (!open.empty()) twice = FindReachedTwice(campaigns, open, known);
     } catch (const EFileError &) { // the next minute tries again
     }
   };
-  keeping_ = w_.Jobs.Start<TNothing>(keep, {});
+  keeping_ = w_.Jobs.Start<TReachedTwice>(keep, {.OnEnd = [this](TReachedTwice &twice) {
+                                            twice_ = std::move(twice);
+                                            isTwiceNew_ = true;
+                                          }});
 }
 
 void TCampaignWatch::ShowWriter(TPen::THeld writer) {

@@ -19,6 +19,7 @@
 #include "campaign/Pen.h"
 #include "campaign/SeenFiles.h"
 #include "jobs/Jobs.h"
+#include "sending/ReachedTwice.h"
 #include <QObject>
 #include <QTimer>
 #include <functional>
@@ -99,7 +100,9 @@ private:
   std::function<void()> whenBack_;
   int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0, looksAtAllRecords_ = 0, looksAtHalf_ = 0;
   TJobHandle keeping_;
-  int64_t recorded_ = 0;                            // the size of the record
+  int64_t recorded_ = 0; // the size of the record
+  TReachedTwice twice_;  // of the campaign that was open a moment ago
+  bool isTwiceNew_ = false;
   std::optional<TSeenFiles> written_;               // since the last look: whoever writes there may not be done
   std::optional<TSeenFiles> putOff_;                // the person hasn't decided about this state
   bool isLatePutOff_ = false;                       // until the rest of it is there

@@ -119,6 +119,7 @@ TEST_F(MailRun, APersonsPauseHoldsUntilTheyGoOnOrStop) {
   EXPECT_EQ(run.Run(), "OK");
   person.join();
   EXPECT_THAT(server.Mails(), SizeIs(1)) << "the message that was on its way";
+  EXPECT_EQ(run.Progress().Counts.Processed, 1);
 }
 
 TEST_F(MailRun, GoesOnWhenTheShareOfItsCampaignIsBack) {
@@ -207,6 +208,48 @@ TEST_F(MailRun, InAFolderThatAToolCopiesOneOfTwoSendsMakesWay) {
     EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
     EXPECT_LE(reached.size(), people + (before ? 0 : moment));
   }
+}
+
+/// The campaign and a copy of it, with the same message: each gets to everybody, and hardly anybody twice.
+TEST_F(MailRun, InAFolderThatAToolCopiesOneOfTwoCopiesOfACampaignWaits) {
+  constexpr size_t people = 300, moment = 60; // messages until one sees the other
+  TMailServer servers[2];
+  std::string campaigns[2];
+  for (const int i : {0, 1}) {
+    campaigns[i] = folder / std::to_string(i) + "/";
+    for (const char *id : {"1", "2"}) ForcePath(campaigns[i] + RecordsFolder + "/" + id);
+    servers[i].OnMessage = [](const auto &) {
+      std::this_thread::sleep_for(5ms);
+      return "";
+    };
+  }
+  const auto send = [&](int i) {
+    TMailPlan plan = Plan(people);
+    const std::string id = std::to_string(i + 1);
+    plan.Record = RecordPlacesOf(campaigns[i] + "Campaign/", id);
+    plan.Smtp.Port = servers[i].Port();
+    plan.MessageDigest = "news";
+    plan.SameMessage = std::make_shared<TSameMessage>(campaigns[i], folder.Path(), id, "news");
+    plan.OthersInterval = 50ms;
+    plan.OthersPatience = 2s;
+    return std::async(std::launch::async, [plan] { return TMailRun(plan).Run(); });
+  };
+  const std::jthread tool([&](const std::stop_token &stop) {
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(30ms))
+      for (const int from : {0, 1})
+        for (const char *id : {"1", "2"})
+          for (const std::string &file : GetFiles(campaigns[from] + RecordsFolder + "/" + id, "*.sent"))
+            if (const std::string to = campaigns[1 - from] + RecordsFolder + "/" + id + "/" + FileNameOf(file);
+                FileSize(to) < FileSize(file))
+              WriteFile(to, ReadFile(file));
+  });
+  std::future<std::string> first = send(0), second = send(1);
+  EXPECT_EQ(first.get(), "OK");
+  EXPECT_EQ(second.get(), "OK");
+  std::vector<std::string> reached = servers[0].Reached();
+  std::ranges::move(servers[1].Reached(), std::back_inserter(reached));
+  EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
+  EXPECT_LE(reached.size(), people + moment);
 }
 
 TEST_F(MailRun, WhoIsReachedElsewhereDuringARunIsLeftOut) {
@@ -620,4 +663,6 @@ TEST_F(MailRun, AServerThatIsAwayForAWhileEndsNothingAndAStopEndsTheWait) {
   run.Stop();
   EXPECT_EQ(end.wait_for(1s), std::future_status::ready);
   EXPECT_EQ(end.get(), "OK");
+  const TSendCounts counts = run.Progress().Counts;
+  EXPECT_EQ(counts.Processed, counts.Delivered) << "nobody else was written to";
 }

@@ -1,6 +1,7 @@
 // Hours pass while a campaign is being sent or waits for its time, and its folder belongs to others too: they rename it,
 // delete it, save another text or other people. Nobody gets the message twice, nobody is left out, and their work stays.
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
 #include "recipients/PastedRows.h"
 #include "sending/PlannedSend.h"
 #include "sending/ReachedTwice.h"
@@ -186,7 +187,7 @@ TEST_F(SharedCampaign, WhoGotItTwiceFromTwoCopiesOfTheFolderIsNamedOnBothCompute
     Start();
     ask.Asked.clear();
     ASSERT_TRUE(workspace->Campaigns.LoadCampaign(campaigns + "Spring/"));
-    TellReachedTwice(*workspace);
+    TellReachedTwice(*workspace, FindReachedTwice(campaigns, campaign().Id));
     if (isTold) EXPECT_THAT(ask.Asked, Not(Contains(names)));
     else EXPECT_THAT(ask.Asked, Contains(names));
     EXPECT_THAT(ask.Asked, Contains(HasSubstr("Recipients (conflicted copy).txt")));
@@ -194,6 +195,57 @@ TEST_F(SharedCampaign, WhoGotItTwiceFromTwoCopiesOfTheFolderIsNamedOnBothCompute
                 HasSubstr("2 recipients got the message twice\r\n\t\t\t\t" + Address(0) + "\r\n\t\t\t\t" + Address(1)));
   }
   EXPECT_EQ(Send(), "") << "nobody is left";
+}
+
+/// Somebody has copied the campaign, and a colleague sends the copy. The same computer sends one after the other.
+TEST_F(SharedCampaign, WhoGotItTwiceByACopyFromAnotherComputerIsNamedOnce) {
+  MakeList(3);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string campaigns = disk / "CampaignPath/", original = Folder(), message = DigestOfMessage(*workspace);
+  const auto look = [&] {
+    ask.Asked.clear();
+    TellReachedTwice(*workspace, FindReachedTwice(campaigns, campaign().Id));
+    return ask.Asked;
+  };
+  ask.AnswerText("Copy");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  const TRecordPlaces copy = campaign().RecordPlaces();
+  MakeRecordFolder(copy);
+  const auto send = [&](const std::string &id, const std::string &known, int person) {
+    WriteFile(copy.Shared + id + ".sent", "sent 1 " + id + " another-computer start - " + message + "\n" + known +
+                                              "? " + KeyOfAddress(Address(person), list()) + "\n+\ne " + id + "\n");
+  };
+  const TRecordPlaces first = RecordPlacesOf(original, RecordIdOf(original));
+  send("1-1", "= " + Replace(SizesOfRecord(first), " ", "") + "\n", 0); // he was asked, and wants that
+  EXPECT_THAT(look(), IsEmpty());
+  std::filesystem::remove(copy.Shared + "1-1.sent");
+  send("1-2", "", 1);
+  const auto names = AllOf(HasSubstr("1 recipient has got"), HasSubstr(Address(1)), Not(HasSubstr(Address(0))));
+  EXPECT_THAT(look(), ElementsAre(names));
+  EXPECT_THAT(look(), IsEmpty());
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(original));
+  EXPECT_THAT(look(), IsEmpty()) << "the same people";
+  for (const std::string &folder : {original, campaigns + "Copy/"})
+    EXPECT_THAT(ReadFile(folder + CampaignFile::History),
+                HasSubstr("1 recipient got the message twice\r\n\t\t\t\t" + Address(1)));
+}
+
+TEST_F(SharedCampaign, WhoGetsItOnceMoreFromACopyAsAPersonWantsIsntNamed) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string record = campaign().RecordPlaces().Shared;
+  for (const std::string &file : GetFiles(record, "*.sent")) // as if it came from there
+    WriteFile(file, Replace(ReadFile(file), ThisComputer(), "another-computer"));
+  ask.AnswerText("Copy");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  ask.Answer(Modal::Yes); // once more
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_THAT(server.Mails(), SizeIs(4));
+  const TReachedTwice found = FindReachedTwice(disk / "CampaignPath/", campaign().Id);
+  EXPECT_THAT(found.Records, SizeIs(2));
+  EXPECT_THAT(found.People, IsEmpty());
 }
 
 TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
