@@ -246,16 +246,22 @@ void TMailRun::LookAtOthers() {
   }
 }
 
-/// Throws ETovarelle when another computer began to send the campaign before.
-void TMailRun::ReadOthers() {
+/// Not every share tells other computers that the campaign is taken: they see that the record grows.
+bool TMailRun::ReadRecords() {
   looked_ = TimeSinceStart();
   try {
+    record_->StayAtWork();
     others_->Read(TRecord::Sender::This);
     if (plan_.SameMessage) plan_.SameMessage->Read();
-    record_->StayAtWork();
+    return true;
   } catch (const EFileError &) { // whoever writes there next waits for the folder
-    return;
+    return false;
   }
+}
+
+/// Throws ETovarelle when another computer began to send the campaign before.
+void TMailRun::ReadOthers() {
+  if (!ReadRecords()) return;
   const std::vector<std::string> awaited = others_->Doubtful(TRecord::Doubt::Awaited);
   awaited_ = {awaited.begin(), awaited.end()};
   const std::string &other = others_->SendAtWork();
@@ -542,16 +548,8 @@ void TMailRun::RestIfDue() {
   Rest(isAsked ? std::nullopt : std::optional(plan_.PauseLength));
 }
 
-/// Not every share tells other computers that the campaign is taken: they see that the record grows.
 void TMailRun::KeepPlace() {
-  const std::chrono::nanoseconds now = TimeSinceStart();
-  if (!others_ || now < looked_ + plan_.OthersInterval) return;
-  looked_ = now;
-  try {
-    record_->StayAtWork();
-    others_->Read(TRecord::Sender::This);
-  } catch (const EFileError &) { // the next message waits for the folder
-  }
+  if (others_ && TimeSinceStart() >= looked_ + plan_.OthersInterval) ReadRecords();
 }
 
 bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {

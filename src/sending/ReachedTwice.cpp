@@ -13,7 +13,8 @@ TReachedTwice FindReachedTwice(const std::string &campaignsFolder, const std::st
   const auto placesOf = [&](const std::string &id) { return RecordPlacesOf(campaignsFolder + "-/", id); };
   if (TSendRecord::IsInUse(placesOf(campaign))) return known; // at the end of that send
   const std::vector<std::string> messages = DigestsSentIn(placesOf(campaign).Shared);
-  TReachedTwice found{.Campaign = campaign, .Records = RecordsWithMessage(campaignsFolder, messages)};
+  TReachedTwice found{.Campaign = campaign};
+  if (!messages.empty()) found.Records = RecordsWithMessage(campaignsFolder, messages);
   if (std::ranges::find(found.Records, campaign) == found.Records.end()) found.Records.push_back(campaign);
   std::set<std::string> computers;
   for (const std::string &id : found.Records) {

@@ -77,7 +77,7 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
       if (const std::vector<std::string> barred = BarredPeople(); !barred.empty())
         HistoryWrite(LocFormat("qsBarredResult", static_cast<int>(barred.size())), barred);
     }
-    HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
+    if (!progress.Address.empty()) HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
     HistoryWrite(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }
   const TDateTime scheduled = order.Numbers.ScheduledSendDate;

@@ -112,7 +112,7 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
     isSending_ = isSending_ && w_.Flags.GetAppFlag(AppFlag::Sending); // its folder has got another name
     whenBack_ = nullptr;
     recorded_ = 0;
-    looksAtRecord_ = 0;
+    looksAtRecord_ = looksAtAllRecords_ = 0;
     pen_.LetGo();
     ShowWriter({});
     SetAway(false);

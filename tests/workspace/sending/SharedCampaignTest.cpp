@@ -2,9 +2,11 @@
 // delete it, save another text or other people. Nobody gets the message twice, nobody is left out, and their work stays.
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
+#include "deliverability/lists/ListChange.h"
 #include "recipients/PastedRows.h"
 #include "sending/PlannedSend.h"
 #include "sending/ReachedTwice.h"
+#include "sending/SentFlags.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/sending/SendFixture.h"
 #include <filesystem>
