@@ -5,6 +5,7 @@
 #include "message/CellNotes.h"
 #include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
+#include "message/PageForAll.h"
 #include "message/PhysicalUrl.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -75,16 +76,6 @@ std::string WithPlainPictures(std::string_view html) {
     html = rest;
   }
   return plain.append(html);
-}
-
-/// Office programs name files for themselves, which no reader needs.
-std::string WithoutOfficeFiles(std::string_view html) {
-  return THTMLPARSER::Rewrite(html, [](THTMLITEM &item) {
-    if (item.Opens(HtmlTag::LINK) &&
-        IsOneOf(LowerText(TrimView(item.StringbyName("rel"))),
-                {"file-list", "themedata", "colorschememapping", "edit-time-data", "ole-object-data", "datastoreitem"}))
-      item.Replace("");
-  });
 }
 
 bool HasFrames(std::string_view html) {
@@ -274,28 +265,6 @@ bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownl
   return bytes && ImportPage(content, address, *bytes, ask, download, "", agrees);
 }
 
-/// What a page knows of whoever has saved it: it works in no mail, and would go to all recipients.
-static std::string WithoutScripts(std::string_view html) {
-  const auto isSecret = [](std::string_view name, std::string_view tag) {
-    if (name == "script") return true;
-    const char *const told = name == "input" ? "type" : name == "meta" ? "name" : nullptr;
-    return told && std::ranges::any_of(HtmlAttributes(tag), [&](const THtmlAttribute &attribute) {
-             const std::string value =
-                 LowerText(tag.substr(attribute.ValueFrom, attribute.ValueTo - attribute.ValueFrom));
-             return attribute.Name == told && (value == "hidden" || value.find("csrf") != value.npos);
-           });
-  };
-  std::string out;
-  bool isScript = false;
-  for (const THtmlToken &token : HtmlTokens(html)) {
-    const std::string_view text = html.substr(token.From, token.To - token.From);
-    const bool isLeftOut = isScript || (token.Kind == HtmlTokenKind::OpeningTag && isSecret(token.Name, text));
-    if (!isLeftOut) out += text;
-    if (token.Name == "script") isScript = token.Kind == HtmlTokenKind::OpeningTag;
-  }
-  return out;
-}
-
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
                 const TDownload &download, const std::string &filesFrom, const std::function<bool()> &agrees) {
   const char *const refusal = !IsPage(bytes)     ? "qsNoPage"
@@ -313,7 +282,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   TMessageContent page = content;
   page.OnChange = nullptr;
   page.SetSourceUrl(url);
-  page.SetSource(WithoutOfficeFiles(WithPlainPictures(WithoutNotes(WithoutScripts(*html)))));
+  page.SetSource(WithPlainPictures(WithoutNotes(PageForAll(*html))));
   const auto path = PathOfReference(url);
   const std::string from = path && filesFrom.empty() ? FolderOf(*path) : filesFrom;
   std::vector<std::string> leftOut, refused;

@@ -3,6 +3,7 @@
 #include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
+#include "message/PageForAll.h"
 #include "message/ReceivedMessage.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
@@ -156,7 +157,7 @@ private:
     for (const THtmlAttribute &a : HtmlAttributes(tag)) {
       if (!KeepsAttribute(a.Name)) continue;
       std::string value = DecodeEntities(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
-      if (a.Name == "href") value = AddressForAll(WithFields(value));
+      if (a.Name == "href") value = AddressWithoutLogin(AddressForAll(WithFields(value)));
       if (a.Name == "href" && !IsLink(Trim(value))) continue;
       if (a.Name == "style") value = Style(value);
       if (a.Name == "src" || a.Name == "background") {

@@ -260,14 +260,22 @@ TEST(PageImport, WhatIsNoStyleSheetStaysOutside) {
 /// A browser saves a page as its shop has made it for whoever was logged in.
 TEST(PageImport, NothingThatAPageKnowsOfItsReaderGoesToRecipients) {
   TWeb web;
-  web.pages = {{"http://a.fr/x.html",
-                "<meta name=\"csrf-token\" content=S1><meta name=viewport content=w>"
-                "<script>customer={s:'S2'}</script><p>Sale<input type=hidden value=S3><script src=a.js>"
-                "</script><b>!"}};
+  web.pages = {
+      {"http://a.fr/x.html",
+       "<meta name=\"csrf-token\" content=S1><meta name=user-login content=S2><meta name=viewport content=w>"
+       "<link rel=canonical href=\"http://a.fr/?sid=S3\"><body data-key=S4 class=b><script>customer={s:'S5'}</script>"
+       "<form action=\"http://a.fr/out?csrf=S6&amp;a=1\"><input type=hidden value=S7><input value=\"S8\" style=s>"
+       "<input type=submit value=Go></form><p onclick=\"go('S9')\">Sale <a "
+       "href=\"http://u:S10@a.fr/p;jsessionid=S11?page=2\">"
+       "here</a><template><p>S12</p></template><div hidden><div>S13</div></div><iframe "
+       "src=\"http://a.fr/?S14\"></iframe>"
+       "<p hidden>!<script src=a.js></script><b>!"}};
   TScriptedAsk ask;
   TMessageContent content;
   ASSERT_TRUE(GetHtmlMessage(content, "http://a.fr/x.html", web.Download(), ask));
-  EXPECT_EQ(content.GetSource(), "<meta name=viewport content=w><p>Sale<b>!");
+  EXPECT_EQ(content.GetSource(),
+            "<meta name=viewport content=w><body class=b><form action=\"http://a.fr/out?a=1\"><input style=s>"
+            "<input type=submit value=Go></form><p>Sale <a href=\"http://a.fr/p?page=2\">here</a>!<b>!");
 }
 
 TEST(PageImport, StyleSheetsComeIntoThePage) {
