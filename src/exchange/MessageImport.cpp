@@ -131,6 +131,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     const auto owners = kept.empty() ? "" : ReadFileIfExists(kept + std::string(GivenTemplate));
     TakeOwners(owners && owners->empty() ? "?" : owners.value_or(""), act == "qsReplace"); // anybody may have made it
     KnowUnsubscribeLinks();
+    KnowUnsubscribeKind();
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
     session_.Campaign.Content.EndReplacing();
@@ -183,6 +184,21 @@ void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   campaign.Content.OnChange(changes);
 }
 
+/// A link of the person's own goes with the message that had it, and comes with it.
+void TMessageImport::KnowUnsubscribeKind(const TCampaignDocument *other) {
+  const TCampaign &campaign = session_.Campaign;
+  const TTrackedLink *link = campaign.Content.Links.IsLinkForUSB();
+  const bool hasOwn = link && !IsSameLink(link->Url, UnsubscribePlaceholder);
+  const auto own = static_cast<int>(UnsubscribeKind::Own);
+  int kind = campaign.Preferences.Tracking.UnsubscribeKind;
+  if (hasOwn && other) kind = other->Preferences.Tracking.UnsubscribeKind;
+  else if (kind == own && campaign.Content.HaveYourUnsubscribeLink(UnsubscribeKind::Own))
+    kind = static_cast<int>(UnsubscribeKind::Service);
+  if (kind != campaign.Preferences.Tracking.UnsubscribeKind)
+    session_.Campaign.ChangePreferences(
+        [&](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = kind; });
+}
+
 /// A template says in the addresses which links were to unsubscribe. Whether they are to do so here is asked before a send.
 void TMessageImport::KnowUnsubscribeLinks() {
   std::vector<std::string> found;
@@ -231,6 +247,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
+    KnowUnsubscribeKind(&other);
     TakeOwners(OwnersOf(other), act == "qsReplace");
     if (other.Preferences.Tracking.IsLinkGiven || !session_.Folders.IsInCampaignFolder(folder))
       session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.IsLinkGiven = true; });

@@ -44,6 +44,7 @@ private:
   std::string OwnersOf(const TCampaignDocument &other) const;
   void TakeOwners(const std::string &owners, bool isWhole);
   void KnowUnsubscribeLinks();
+  void KnowUnsubscribeKind(const TCampaignDocument *other = nullptr);
   void SetText(const std::string &text);
   TSession &session_;
   const TInternetContext &internet_;

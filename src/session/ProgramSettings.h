@@ -43,7 +43,7 @@ struct TProgramSettings {
   // A new campaign's
   int PauseCount = 1000, PauseType = 5;
   TAutoLanguage Language;
-  int UnsubscribeKind = 0, UnsubscribeTheme = 0;
+  int UnsubscribeKind = 1, UnsubscribeTheme = 0; // on a page of the service
   std::string UnsubscribeAdmin;
   bool NoMoreTrackingAsk = false; // new campaigns aren't followed
   TSmtpSetup Smtp;

@@ -257,6 +257,22 @@ TEST_F(MessageImport, ATemplateKnowsWhichLinkUnsubscribes) {
   EXPECT_TRUE(session.Campaign.Preferences.Tracking.IsLinkGiven) << "it may be somebody else's";
 }
 
+TEST_F(MessageImport, PeopleUnsubscribeByAPageUnlessTheMessageHasALinkOfTheirOwn) {
+  const int &kind = session.Campaign.Preferences.Tracking.UnsubscribeKind;
+  const auto choose = [&](UnsubscribeKind chosen) {
+    session.Campaign.ChangePreferences(
+        [&](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = static_cast<int>(chosen); });
+  };
+  Content().Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  choose(UnsubscribeKind::Own);
+  WriteFile(session.Disk / "page.html", "<a href=\"" + std::string(UnsubscribePlaceholder) + "\">Bye</a>");
+  ASSERT_TRUE(import.HtmlFromTemplate(session.Disk / "page.html", session.Disk.Path()));
+  EXPECT_EQ(kind, static_cast<int>(UnsubscribeKind::Service));
+  const std::string other = OtherCampaign("<a href=\"http://e.org/out\">Bye</a>", ""); // by its own link
+  ASSERT_TRUE(import.HtmlFromCampaign(other));
+  EXPECT_EQ(kind, static_cast<int>(UnsubscribeKind::Own));
+}
+
 TEST_F(MessageImport, AMessageOfOthersIsTheirsInATemplateToo) {
   const std::string page = GetMyTemplatesFolder() + "Letter/Letter.html";
   TMessageExport exporter(session);
