@@ -19,18 +19,6 @@ std::unordered_set<std::string> ReadTitles() {
   return titles;
 }
 
-bool IsAlike(std::string_view one, std::string_view other, int slips) {
-  const auto differs = std::ranges::mismatch(one, other);
-  one.remove_prefix(static_cast<size_t>(differs.in1 - one.begin()));
-  other.remove_prefix(static_cast<size_t>(differs.in2 - other.begin()));
-  if (one.empty() && other.empty()) return true;
-  if (!slips--) return false;
-  const auto behind = [](std::string_view text, size_t letters) { return text.substr(std::min(letters, text.size())); };
-  const bool isSwapped = one.size() > 1 && other.size() > 1 && one[0] == other[1] && one[1] == other[0];
-  return IsAlike(behind(one, 1), behind(other, 1), slips) || IsAlike(behind(one, 1), other, slips) ||
-         IsAlike(one, behind(other, 1), slips) || (isSwapped && IsAlike(one.substr(2), other.substr(2), slips));
-}
-
 /// "möbel-groß" as people write it where there are no such letters.
 std::string WithoutUmlauts(std::string text) {
   for (const auto &[letter, written] : {std::pair("ä", "ae"), {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}})

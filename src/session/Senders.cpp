@@ -132,9 +132,23 @@ TSenderSettings UsedBy(const TCampaignDocument &campaign) {
 
 bool AreOfOneCompany(std::string_view one, std::string_view other) { return CompanyOf(one) == CompanyOf(other); }
 
+/// An address was corrected. Those of two customers differ by more than a letter, or by a number.
+bool IsSlip(const std::string &former, const std::string &address) {
+  constexpr size_t shortest = 4;
+  const std::string one = EmailDomain(former), other = EmailDomain(address);
+  const auto nameOf = [](const std::string &domain) { return domain.substr(0, domain.rfind('.')); };
+  const auto numberOf = [](std::string domain) {
+    std::erase_if(domain, [](char c) { return c < '0' || c > '9'; });
+    return domain;
+  };
+  if (!EqualNoCase(former.substr(0, former.find('@')), address.substr(0, address.find('@')))) return false;
+  return nameOf(one) == nameOf(other) || (std::min(nameOf(one).size(), nameOf(other).size()) >= shortest &&
+                                          numberOf(one) == numberOf(other) && IsAlike(one, other, 1));
+}
+
 /// For a sender who never sent anything: what the former one had, without what was his alone.
 TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former, const std::string &address) {
-  const bool isColleague = AreOfOneCompany(former, address);
+  const bool isColleague = AreOfOneCompany(former, address), isSame = IsSlip(former, address);
   const auto isFormers = [&](std::string_view mail) {
     return EqualNoCase(TrimView(mail), former) || (!isColleague && AreOfOneCompany(mail, former));
   };
@@ -145,11 +159,11 @@ TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former,
     if (!isFormers(settings[mail])) continue;
     const bool wasHimself = mail == SenderPart::Answers || EqualNoCase(TrimView(settings[mail]), former);
     settings[mail] = wasHimself ? address : "";
-    settings[name].clear();
+    if (!isSame) settings[name].clear();
   }
   if (isFormers(settings[SenderPart::Bounces])) settings[SenderPart::Bounces].clear(); // they come to the sender
   settings[SenderPart::Unsubscribers].clear();                                         // the same
-  if (isColleague) return settings;
+  if (isColleague || isSame) return settings;
   // An agency's own address serves all its customers, whose names stand before it.
   for (const SenderPart part : {SenderPart::Name, SenderPart::AnswersName, SenderPart::CopiesName,
                                 SenderPart::ReceiptsName, SenderPart::Organization})

@@ -282,6 +282,18 @@ std::string ascii(std::string_view text) {
   return result;
 }
 
+bool IsAlike(std::string_view one, std::string_view other, int slips) {
+  const auto differs = std::ranges::mismatch(one, other);
+  one.remove_prefix(static_cast<size_t>(differs.in1 - one.begin()));
+  other.remove_prefix(static_cast<size_t>(differs.in2 - other.begin()));
+  if (one.empty() && other.empty()) return true;
+  if (!slips--) return false;
+  const auto behind = [](std::string_view text, size_t letters) { return text.substr(std::min(letters, text.size())); };
+  const bool isSwapped = one.size() > 1 && other.size() > 1 && one[0] == other[1] && one[1] == other[0];
+  return IsAlike(behind(one, 1), behind(other, 1), slips) || IsAlike(behind(one, 1), other, slips) ||
+         IsAlike(one, behind(other, 1), slips) || (isSwapped && IsAlike(one.substr(2), other.substr(2), slips));
+}
+
 bool CorrectDatabaseString(std::string_view text) {
   bool correct = true;
   ForEachCharacter(text, [&](std::string_view character) { correct = correct && !IsRefusedInDatabases(character); });

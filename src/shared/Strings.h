@@ -77,6 +77,9 @@ std::string Capitale(std::string_view text);
 /// The accented letters of French without their accents; other characters stay. See Dessacentue for all.
 std::string ascii(std::string_view text);
 
+/// With so many slips of typing at most: a letter more, less, other or swapped with the next.
+bool IsAlike(std::string_view one, std::string_view other, int slips);
+
 /// True when the text can name a table or column of a database.
 bool CorrectDatabaseString(std::string_view text);
 std::string CleanDatabaseString(std::string_view text);

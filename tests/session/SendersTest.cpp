@@ -218,6 +218,19 @@ TEST_F(Senders, ANewAddressOfTheSameCompanyKeepsItsSettings) {
   EXPECT_EQ(session.Campaign.Content.HeaderInfos.FromName, "The company");
 }
 
+TEST_F(Senders, WhoCorrectsHisAddressKeepsHisName) {
+  const auto nameAfter = [&](const std::string &former, const std::string &now) {
+    Open(former, "north", signature);
+    Type(now);
+    const THeaderInfos &header = session.Campaign.Content.HeaderInfos;
+    return header.FromName + "|" + header.Organization + "|" + header.ReplyToMail;
+  };
+  EXPECT_EQ(nameAfter("info@florsit.example", "info@florist.example"), "The company|north|info@florist.example");
+  EXPECT_EQ(nameAfter("info@bakery.con", "info@bakery.com"), "The company|north|info@bakery.com");
+  EXPECT_EQ(nameAfter("info@shop1.example", "info@shop2.example"), "||info@shop2.example") << "two customers";
+  EXPECT_EQ(nameAfter("info@west.example", "info@south.example"), "||info@south.example");
+}
+
 TEST_F(Senders, ANewCampaignIsGivenItsOwnLogin) {
   TSenders(session).Note(session.Campaign);
   TCampaignDocument next;
