@@ -1,6 +1,7 @@
 #include "service/LinkTarget.h"
 #include "engine/suffixes/HostToDomain.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -53,6 +54,15 @@ bool IsSiteLabel(std::string_view value, std::string_view fixedAfter) {
          std::ranges::all_of(value, [](unsigned char c) { return std::isalnum(c) || c == '-'; });
 }
 
+/// Values come encoded. One that is an address, or the end of one, is none inside of it: its "?" begins the query.
+std::string ValueAt(std::string_view url, std::string_view value) {
+  const std::string plain = HTTPDecode(value, true);
+  const bool isSite = url.empty() || url.ends_with("://"), isInQuery = url.find('?') != url.npos;
+  return isSite || (!isInQuery && IsEndOfAddress(plain)) ? plain : std::string(value);
+}
+
+bool HasScheme(std::string_view value) { return BeginsNoCase(value, "http://") || BeginsNoCase(value, "https://"); }
+
 } // namespace
 
 TLinkTarget FillTarget(std::string_view registered, const std::vector<std::string> &fields) {
@@ -60,7 +70,8 @@ TLinkTarget FillTarget(std::string_view registered, const std::vector<std::strin
   TLinkTarget target;
   AppendAddressText(target.Url, texts[0]);
   for (size_t i = 1; i < texts.size(); ++i) {
-    const std::string_view value = i <= fields.size() ? std::string_view(fields[i - 1]) : std::string_view();
+    const std::string value = i <= fields.size() ? ValueAt(target.Url, fields[i - 1]) : "";
+    if (target.Url.ends_with("://") && HasScheme(value)) target.Url.clear();
     if (!HasWholeSite(target.Url, value) && !IsSiteLabel(value, texts[i])) target.Registered = false;
     AppendAddressText(target.Url, value);
     AppendAddressText(target.Url, texts[i]);

@@ -13,13 +13,18 @@ enum class FieldPlace {
   InAttribute, // the quoted value of another one than an address: a picture's description
   InAddress,   // behind its "?", where the charset of the message holds
   WholeAddress,
-  InPath // which is UTF-8 in every message
+  BehindHttp, // all of the address but "http://", unless the value has a scheme of its own
+  BehindHttps,
+  InPath,       // which is UTF-8 in every message
+  CarriedToPath // the same within a followed link, from which the service puts it there
 };
 
 constexpr bool IsInAddress(FieldPlace place) { return place > FieldPlace::InAttribute; }
 
 /// Before the name of a field whose value the tracking service puts into the path of a link.
 constexpr char PathMark = '\x03';
+/// Before that of a field which stands for "http://{Page}", or "https://{Page}".
+constexpr char HttpMark = '\x04', HttpsMark = '\x05';
 
 /// Outlook reads what stands in such a comment, others don't: "<!--[if mso]>...<![endif]-->".
 inline bool IsConditionalComment(std::string_view comment) { return comment.starts_with("<!--[if"); }
@@ -59,11 +64,13 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
       const bool isWhole =
           isTold || (quote != '\0' && at == quoteAt + 1 && end + 1 < text.size() && text[end + 1] == quote);
       const bool inAddress = quote != '\0' || inPlainAddress;
-      field(text.substr(at + 1, end - at - 1), isWhole                 ? FieldPlace::WholeAddress
-                                               : inAddress && !inQuery ? FieldPlace::InPath
-                                               : inAddress || inCall   ? FieldPlace::InAddress
-                                               : attribute != '\0'     ? FieldPlace::InAttribute
-                                                                       : FieldPlace::Text);
+      field(text.substr(at + 1, end - at - 1), text[at + 1] == HttpMark    ? FieldPlace::BehindHttp
+                                               : text[at + 1] == HttpsMark ? FieldPlace::BehindHttps
+                                               : isWhole                   ? FieldPlace::WholeAddress
+                                               : inAddress && !inQuery     ? FieldPlace::InPath
+                                               : inAddress || inCall       ? FieldPlace::InAddress
+                                               : attribute != '\0'         ? FieldPlace::InAttribute
+                                                                           : FieldPlace::Text);
       at = end;
       from = end + 1;
       break;

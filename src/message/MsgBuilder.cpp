@@ -11,6 +11,7 @@
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "message/PlatformText.h"
+#include "message/Template.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -97,16 +98,34 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
       tracking.UsbKind != UnsubscribeKind::None && std::ranges::count_if(LinkPlaces(campaign.Html), leadsThere) == 1;
   for (const std::string_view address : {std::string_view(link->Url), UnsubscribePlaceholder}) {
     if (!IsAddressToUnsubscribe(address) && address != UnsubscribePlaceholder) { // others may lead there, too
-      if (isAlone) text = ReplaceAddress(Replace(text, "\"" + link->Url + "\"", own), address, own);
+      const std::string quoted = "\"" + link->Url + "\"";
+      if (isAlone) text = ReplaceAddress(Replace(Replace(text, "( " + quoted + " )", own), quoted, own), address, own);
       continue;
     }
-    for (const char *written : {"\"%s/\"", "\"%s\"", "<%s/>", "<%s>", "%s/", "%s"})
+    for (const char *written : {"( \"%s/\" )", "( \"%s\" )", "\"%s/\"", "\"%s\"", "<%s/>", "<%s>", "%s/", "%s"})
       text = ReplaceNoCase(text, Replace(written, "%s", address), own);
   }
   const bool isOwnPage = tracking.UsbKind == UnsubscribeKind::Own && text.find(link->Url) != std::string::npos;
   if (TrimView(text).empty() || isOwnPage || tracking.UsbKind == UnsubscribeKind::None || text.find(own) != text.npos)
     return text;
   return TrimRightChars(text, "\r\n") + "\r\n\r\n" + UnsubscribeWords(campaign.Language) + ": " + own + "\r\n";
+}
+
+/// The text version names the address of a link as: our shop ( "https://shop.example" ). Its readers get: our shop
+/// <https://shop.example>, of which every mail program makes a link.
+std::string WithPlainLinks(std::string text, const TMessageSnapshot &campaign) {
+  constexpr std::string_view begin = "( \"", end = "\" )";
+  for (size_t at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
+    const size_t from = at + begin.size(), to = text.find('"', from);
+    if (to == text.npos || text.compare(to, end.size(), end) != 0) continue;
+    std::string address = text.substr(from, to - from);
+    const bool isColumn = address.starts_with('{') && address.find('}') == address.size() - 1 &&
+                          ColumnNamed(campaign, std::string_view(address).substr(1, address.size() - 2)) >= 0;
+    if (isColumn && campaign.Mode != SendMode::Relay) address.insert(0, "https://"); // unless the value has another one
+    if (address.find("://") == address.npos && !BeginsNoCase(address, "mailto:")) continue;
+    text.replace(at, to + end.size() - at, "<" + address + ">");
+  }
+  return text;
 }
 
 } // namespace
@@ -265,7 +284,8 @@ void TMsgBuilder::TextBody() {
     if (signature.find(campaign_.Signature->Text) == signature.npos) // it has a link of the reader now
       texts.push_back(Replace(std::exchange(signature, ""), "&amp;", "&"));
   }
-  Body(TextForm::Plain, std::move(texts), signature);
+  for (std::string &text : texts) text = WithPlainLinks(std::move(text), campaign_);
+  Body(TextForm::Plain, std::move(texts), WithPlainLinks(signature, campaign_));
 }
 
 void TMsgBuilder::HtmlBody() {
@@ -277,6 +297,7 @@ void TMsgBuilder::HtmlBody() {
 /// `unfilled` follows the texts and keeps its braces.
 void TMsgBuilder::Body(TextForm form, std::vector<std::string> texts, std::string_view unfilled) {
   const bool isHtml = form == TextForm::Html;
+  for (std::string &text : texts) text = WithWholeAddresses(std::move(text), campaign_);
   Line((isHtml ? "Content-Type: text/html; charset=\"" : "Content-Type: text/plain; charset=\"") + campaign_.Charset +
        "\"");
   Line("");

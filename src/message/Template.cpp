@@ -87,7 +87,8 @@ std::string BehindSeparator(std::string value, const TMessageSnapshot &campaign)
 TReferences ReferencesOf(const TMessageSnapshot &campaign) {
   TReferences references = campaign.References ? *campaign.References : TReferences();
   for (TReference &reference : references.Items)
-    for (TContenu &content : reference.Contents) content.Text = WithWayOut(std::move(content.Text), campaign);
+    for (TContenu &content : reference.Contents)
+      content.Text = WithWholeAddresses(WithWayOut(std::move(content.Text), campaign), campaign);
   return references;
 }
 
@@ -116,6 +117,21 @@ std::string WithWayOut(std::string text, const TMessageSnapshot &campaign) {
   if (own.empty()) return text;
   for (const std::string_view ending : {"/", ""})
     text = ReplaceNoCase(text, std::string(UnsubscribePlaceholder).append(ending), own);
+  return text;
+}
+
+std::string WithWholeAddresses(std::string text, const TMessageSnapshot &campaign) {
+  if (campaign.Mode == SendMode::Relay || campaign.Purpose == BuildPurpose::HeatPicture) return text;
+  for (const auto &[scheme, mark] : {std::pair("http://{", HttpMark), {"https://{", HttpsMark}}) {
+    const size_t length = std::string_view(scheme).size();
+    for (size_t at = text.find(scheme); at != text.npos; at = text.find(scheme, at + 1)) {
+      const size_t name = at + length, end = text.find('}', name);
+      const bool isWhole =
+          end != text.npos && (end + 1 == text.size() || EndsAttribute.find(text[end + 1]) != EndsAttribute.npos);
+      if (isWhole && ColumnNamed(campaign, DecodeEntities(text.substr(name, end - name))) >= 0)
+        text.replace(at, length, {'{', mark});
+    }
+  }
   return text;
 }
 
@@ -180,14 +196,20 @@ std::string TTemplateContext::WebCopyKeyOf(const TRecipient &recipient) const {
 
 std::string TTemplateContext::InLink(std::string_view value, FieldPlace place, TextForm form) const {
   const bool isAddress = IsAddress(value), isRaw = value.starts_with("%!"); // a person's sign to encode nothing
+  if (place == FieldPlace::BehindHttp || place == FieldPlace::BehindHttps) {
+    const std::string scheme = isAddress ? "" : place == FieldPlace::BehindHttp ? "http://" : "https://";
+    return InLink(scheme + std::string(value.substr(isRaw ? 2 : 0)), FieldPlace::WholeAddress, form);
+  }
   if (isRaw) value.remove_prefix(2);
   else if (place == FieldPlace::WholeAddress && LacksProtocol(value)) // mail programs would look for it on the disk
     return InLink("https://" + std::string(value), place, form);
-  if (place == FieldPlace::WholeAddress && (isAddress || isRaw))
+  const bool isEnd = place == FieldPlace::InPath && !isAddress && !isRaw && IsEndOfAddress(value);
+  if (isEnd || (place == FieldPlace::WholeAddress && (isAddress || isRaw)))
     return Encoded(form == TextForm::Html ? AddressInHtml(value, Campaign.CorrectLinkSeparator) : value, EndsAttribute);
   if (isRaw || !Campaign.EncodeLinkValues) return Encoded(value, EndsAttribute);
+  if (isAddress && place == FieldPlace::CarriedToPath) return Encoded(value, ChangesLink);
   if (isAddress) return Encoded(value, BeginsParameter);
-  const bool isUtf8 = CodePage == Utf8CodePage || place == FieldPlace::InPath;
+  const bool isUtf8 = CodePage == Utf8CodePage || place >= FieldPlace::InPath;
   const std::string bytes = isUtf8 ? std::string(value) : EncodeText(value, CodePage);
   return BehindSeparator(HTTPEncode(bytes, false, true, form != TextForm::Plain), Campaign);
 }
@@ -297,16 +319,20 @@ struct TTemplate::TCompiler {
     const bool isInPath = source.starts_with(PathMark);
     if (isInPath) {
       source.remove_prefix(1);
-      place = FieldPlace::InPath;
+      place = FieldPlace::CarriedToPath;
     }
+    const std::string scheme = source.starts_with(HttpMark)    ? "http://"
+                               : source.starts_with(HttpsMark) ? "https://"
+                                                               : "";
+    if (!scheme.empty()) source.remove_prefix(1);
     const bool inLink = IsInAddress(place);
-    const std::string written = "{" + std::string(source) + "}";
+    const std::string written = scheme + "{" + std::string(source) + "}";
     if (written == LinkMd5) return void(Add(TPart::LinkMd5));
     if (written == LinkEmail) return void(Add(TPart::LinkEmail));
     if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
     const bool isValue = source.starts_with(ValueMark);
     const std::string name = DecodeEntities(source.substr(isValue ? 1 : 0));
-    const FieldPlace valuePlace = isInPath  ? FieldPlace::InPath
+    const FieldPlace valuePlace = isInPath  ? FieldPlace::CarriedToPath
                                   : isValue ? FieldPlace::InAddress
                                             : FieldPlace::Text; // of what travels as one value
     if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, place);

@@ -135,3 +135,5 @@ private:
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign);
 /// HTML beside the page, such as a signature, may hold the line by which people unsubscribe. It does so there, too.
 std::string WithWayOut(std::string text, const TMessageSnapshot &campaign);
+/// "http://{Page}", which editors begin for people, is all one value: lists have whole addresses there.
+std::string WithWholeAddresses(std::string text, const TMessageSnapshot &campaign);

@@ -4,6 +4,7 @@
 #include "message/FieldWalk.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
+#include "message/Template.h"
 #include "message/WrittenAddresses.h"
 #include "session/Senders.h"
 #include "shared/Strings.h"
@@ -41,13 +42,13 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
         [&](std::string_view field, FieldPlace place) {
           const int column = ColumnNamed(message, DecodeEntities(field));
           if (column < 0 || column >= list.GetfieldCount()) return;
-          if (place == FieldPlace::WholeAddress) links.insert(column);
+          if (place >= FieldPlace::WholeAddress && place <= FieldPlace::BehindHttps) links.insert(column);
           if (place == FieldPlace::Text) texts.insert(column);
         });
   };
-  look(session.Campaign.Content.GetSource());
+  look(WithWholeAddresses(session.Campaign.Content.GetSource(), message));
   for (const TReference *text : session.Campaign.UsedTexts())
-    for (const TContenu &content : text->Contents) look(content.Text);
+    for (const TContenu &content : text->Contents) look(WithWholeAddresses(content.Text, message));
 
   const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
   for (const int column : links)

@@ -83,6 +83,11 @@ std::string HTTPDecode(std::string_view text, bool keepPlus) {
 
 std::string WebString(std::string_view text) { return HTTPDecode(text, true); }
 
+bool IsEndOfAddress(std::string_view value) {
+  const size_t query = value.find('?');
+  return query != value.npos && value.find('=', query) != value.npos && value.find_first_of(" \t\r\n") == value.npos;
+}
+
 std::string EncodeURLBase64(std::string_view text, bool percent) {
   std::string encoded;
   StrBase64(text, false, Base64Chars, '=', encoded);

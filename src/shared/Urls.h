@@ -16,6 +16,8 @@ std::string UrlStr(std::string_view text);
 std::string HTTPDecode(std::string_view text, bool keepPlus = false);
 /// HTTPDecode that keeps "+": how names in addresses are compared.
 std::string WebString(std::string_view text);
+/// True for a page with its query ("products.php?id=5"), which no name of a thing looks like.
+bool IsEndOfAddress(std::string_view value);
 std::string EncodeURLBase64(std::string_view text, bool percent);
 std::string DecodeURLBase64(std::string_view text, bool percentDecodeFirst);
 

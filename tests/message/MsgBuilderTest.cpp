@@ -373,8 +373,30 @@ TEST(MsgBuilder, APersonalLinkIsWholeInBothVersions) {
        {std::pair<std::string, std::string>{"https://a.fr/r?id=1&n=Anna%20W#top", "https://a.fr/r?id=1&n=Anna%20W#top"},
         {"a.fr/my page", "https://a.fr/my%20page"}}) {
     const std::string message = Build(campaign, {"zoe@x.fr", "", "", value});
-    EXPECT_THAT(message, HasSubstr("( \"" + address + "\" )"));
+    EXPECT_THAT(message, HasSubstr("your page <" + address + ">"));
     EXPECT_THAT(message, HasSubstr("<a href=\"" + Replace(address, "&", "&amp;") + "\">"));
+  }
+}
+
+TEST(MsgBuilder, AValueMayBeAnAddressOrTheEndOfOne) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  const struct {
+    std::string address, value, sent;
+  } cases[] = {
+      {"http://{Nom_0}", "a.fr/p?id=5&q=caf%C3%A9", "http://a.fr/p?id=5&q=caf%C3%A9"},
+      {"http://{Nom_0}", "https://a.fr/p?5", "https://a.fr/p?5"},
+      {"https://{Nom_0}", "a.fr/p?5", "https://a.fr/p?5"},
+      {"https://a.fr/{Nom_0}", "p.php?id=5&copy=2", "https://a.fr/p.php?id=5&copy=2"},
+      {"https://a.fr/{Nom_0}", "Who?R&D", "https://a.fr/Who%3FR%26D"},
+      {"https://a.fr/?go={Nom_0}", "p.php?id=5&x=2", "https://a.fr/?go=p.php%3Fid%3D5%26x%3D2"},
+  };
+  for (const auto &[address, value, sent] : cases) {
+    campaign.Html = "<a href=\"" + address + "\">x</a>";
+    campaign.Text = "See " + address + "\r\n";
+    const std::string message = Build(campaign, {"zoe@x.fr", "", "", value});
+    EXPECT_THAT(message, HasSubstr("See " + sent + "\r\n"));
+    EXPECT_THAT(message, HasSubstr("<a href=\"" + Replace(sent, "&", "&amp;") + "\">"));
   }
 }
 
@@ -562,7 +584,7 @@ TEST(MsgBuilder, TheTextVersionUnsubscribesByTheLinkOfTheHtml) {
   for (const char *written : {"Bye: http://YourUnsubscribeLink", "Bye: ( \"http://YourUnsubscribeLink/\" )"}) {
     campaign.Text = written;
     const std::string message = Build(campaign, Zoe);
-    EXPECT_THAT(message, ContainsRegex("Bye: [( ]*<http://hit/.3&CID&[^ ;]*zoe@x.fr[^ ;]*>")) << written;
+    EXPECT_THAT(message, ContainsRegex("Bye: <http://hit/.3&CID&[^ ;]*zoe@x.fr[^ ;]*>")) << written;
     EXPECT_THAT(message, Not(HasSubstr("YourUnsubscribeLink")));
   }
 }
@@ -576,11 +598,9 @@ TEST(MsgBuilder, TheTextVersionUnsubscribesByTheOwnPageAsTheHtmlDoes) {
   const std::string link = "<a href=\"https://a.eg/bye?who={Email}\">Bye</a>";
   campaign.Text = "Bye ( \"https://a.eg/bye?who={Email}\" ) https://a.eg/bye?who={Email}&more";
   campaign.Html = link;
-  EXPECT_THAT(Build(campaign, Zoe),
-              ContainsRegex("Bye . <http://hit/.3&CID&[^ ]*zoe%40x.fr> . https://a.eg/bye.who=zoe"));
+  EXPECT_THAT(Build(campaign, Zoe), ContainsRegex("Bye <http://hit/.3&CID&[^ ]*zoe%40x.fr> https://a.eg/bye.who=zoe"));
   campaign.Html = link + "<a href=\"https://a.eg/bye?who={Email}\">Shop</a>";
-  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("Bye ( \"https://a.eg/bye?who=zoe"))
-      << "one of them is no unsubscribe link";
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("Bye <https://a.eg/bye?who=zoe")) << "one of them is no unsubscribe link";
 }
 
 TEST(MsgBuilder, ATextForSomeUnsubscribesAsThePageDoes) {

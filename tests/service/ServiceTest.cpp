@@ -359,7 +359,8 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
                       {campaign, 6, "mailto:sales@shop.example.com?subject={subject}"},
                       {campaign, 7, "ftp://shop.example.com/prices.pdf"},
                       {campaign, 8, "http://{s}.co.uk/"},
-                      {campaign, 10, "mailto:{who}"}});
+                      {campaign, 10, "mailto:{who}"},
+                      {campaign, 11, "http://shop.example.com/{page}?s={site}"}});
   const std::string start = "3&" + campaign + "&", who = "&" + HTTPEncode(RecipientKey(1));
   const struct {
     std::string query, location;
@@ -383,6 +384,8 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
       {start + "7" + who, "ftp://shop.example.com/prices.pdf", 302},
       {start + "8" + who + "&evil", "", 200},
       {start + "10" + who + "&evil@example.org", "", 200},
+      {start + "5" + who + "&/p%3Fid%3D5%26q%3Da%2526b", "http://shop.example.com/p?id=5&q=a%26b", 302},
+      {start + "11" + who + "&R%26D%3F&a%3Fb%3Dc", "http://shop.example.com/R%26D%3F?s=a%3Fb%3Dc", 302},
       {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://evil.example.org/", true), "", 404},
       {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://shop.example.com/", true),
        "http://shop.example.com/", 302},
@@ -396,6 +399,8 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
       Follow(hits + start + "6" + who + "&Hello%20you").page,
       AllOf(HasSubstr("<a href=\"mailto:sales@shop.example.com?subject=Hello%20you\">sales@shop.example.com</a>"),
             HasSubstr("content=\"0; url=mailto:sales@shop.example.com?subject=Hello%20you\"")));
+  EXPECT_THAT(Follow(hits + start + "2" + who + "&https%3A//a.example/p%3Fx%3D1%26y%3D2").page,
+              HasSubstr("\"https://a.example/p?x=1&amp;y=2/x\""));
   const std::string page =
       Follow(service.RecipientsUrl() + "/usb/99/usb.htm?l=es&p=cf&mel=%3Cscript%3E@x.com&adm=%22%3E%3Cb%3E").page;
   EXPECT_THAT(page, AllOf(HasSubstr("lang=\"es\""), Not(HasSubstr("<script>")), Not(HasSubstr("\"><b>"))));
