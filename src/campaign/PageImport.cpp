@@ -221,6 +221,12 @@ std::optional<bool> MayTake(const std::vector<std::string> &files, TAsk &ask) {
   return act ? std::optional(act == "qsImportTakeFiles") : std::nullopt;
 }
 
+/// Browsers save these beside the page, too. No mail runs or shows them, so nobody misses them.
+bool IsOfBrowsers(const std::string &file) {
+  return IsOneOf(ExtensionOf(file), {"js", "mjs", "download", "htm", "html", "json", "webmanifest", "woff", "woff2"}) ||
+         IsOneOf(FileNameOf(file), {"css", "css2"}); // of fonts
+}
+
 /// `refused`: the person wants to keep these for himself.
 std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder, const std::string &filesFrom,
                                 const std::vector<std::string> &refused, std::vector<std::string> &leftOut) {
@@ -228,7 +234,8 @@ std::string WithFilesInCampaign(std::string_view html, const std::string &campai
     const std::string own = ForeignFile(filesFrom, file, CampaignPart::Included);
     if (std::ranges::find(refused, own) != refused.end()) return "about:blank";
     if (!own.empty()) return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, own));
-    if (std::ranges::find(leftOut, file) == leftOut.end()) leftOut.push_back(file);
+    const bool isMissed = !IsOfBrowsers(file) || !IsInside(file, filesFrom);
+    if (isMissed && std::ranges::find(leftOut, file) == leftOut.end()) leftOut.push_back(file);
     return "about:blank";
   };
   std::map<std::string, std::string> taken;

@@ -71,6 +71,27 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
   EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
 }
 
+TEST(PageImport, WhatBrowsersSaveBesideAPageIsMissedByNobody) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  TTemporaryFolder disk, campaign;
+  ForcePath(disk / "Shop_files");
+  WriteFile(disk / "Shop_files/a.png", "GIF89a");
+  for (const char *name : {"app.js", "menu.js.download", "saved_resource.html", "css2"})
+    WriteFile(disk / ("Shop_files/" + std::string(name)), "run()");
+  WriteFile(disk / "Shop.html",
+            "<meta charset=utf-8><script src=Shop_files/app.js></script>"
+            "<link rel=preload as=script href=Shop_files/app.js><link rel=stylesheet href=Shop_files/css2>"
+            "<link rel=modulepreload href=Shop_files/menu.js.download><img src=Shop_files/a.png>"
+            "<iframe src=Shop_files/saved_resource.html></iframe>");
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.CampaignFolder = campaign.Path();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "Shop.html"), {}, ask));
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_EQ(FilesBelow(campaign.Path()), (TFiles{{"Html/Included/a.png", "GIF89a"}}));
+}
+
 /// They are edited as others are, and no old Outlook shows another one.
 TEST(PageImport, EachPictureOfAWordPageIsThereOnce) {
   TTemporaryFolder campaign;
