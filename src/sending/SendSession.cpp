@@ -39,6 +39,7 @@ constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800
 TSendRefusal RefusalAt(const std::string &text, MendAt place, const TSmtpSetup &smtp) {
   switch (place) {
   case MendAt::Server: return {text, SendPlace::SendProperties, false, "EditSMTP"};
+  case MendAt::Port:
   case MendAt::Login: return {text, SendPlace::SendProperties, false, "BtnSMTPProperties"};
   case MendAt::Sender:
     if (TrimView(smtp.Sender).empty()) return {text, SendPlace::Header, false, "EditFromMail"};

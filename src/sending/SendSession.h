@@ -80,6 +80,8 @@ public:
   /// What leaves, from the stage Registering on.
   const TSendOrder &Order() const { return order_; }
   const TSendView &View() const { return view_; }
+  /// Where people mend what ended the last run.
+  MendAt StoppedAt() const { return mendAt_; }
 
   /// How many a test and a send would reach now.
   struct TDestCounts {

@@ -548,7 +548,7 @@ TEST_F(MailRun, AWrongPortIsMendedWhereThePortStands) {
   plan.Smtp.Port = 1;
   TMailRun run(std::move(plan));
   EXPECT_THAT(run.Run(), HasSubstr("465"));
-  EXPECT_EQ(run.Place(), MendAt::Login);
+  EXPECT_EQ(run.Place(), MendAt::Port);
 }
 
 TEST_F(MailRun, NobodyIsInTheJournalWhomEveryMessageRefuses) {

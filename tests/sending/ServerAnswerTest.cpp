@@ -28,7 +28,7 @@ const TCase Cases[] = {
     {Connecting, "554 5.7.1 Service unavailable; Client host [203.0.113.9] blocked using zen.spamhaus.org",
      Means::Blocked, "qsAnswerBlocked", MendAt::Server, true},
     {Connecting, "554 mx.example.org No SMTP service here", Means::Unclear, "qsSmtpOpenError"},
-    {Connecting, "+OK Dovecot ready.", Means::WrongPort, "qsAnswerWrongPort", MendAt::Login, true},
+    {Connecting, "+OK Dovecot ready.", Means::WrongPort, "qsAnswerWrongPort", MendAt::Port, true},
     // login
     {Login, "535 5.7.8 Error: authentication failed: UGFzc3dvcmQ6", Means::BadLogin, "qsSmtpAuthError", MendAt::Login,
      true},
@@ -40,7 +40,7 @@ const TCase Cases[] = {
      "qsAnswerBusy"},
     {Login, "503 5.5.1 Error: authentication not enabled", Means::NoLogin, "qsAnswerNoLogin", MendAt::Login, true},
     // the sender
-    {Sender, "530 5.7.0 Must issue a STARTTLS command first", Means::WrongPort, "qsAnswerWrongPort", MendAt::Login,
+    {Sender, "530 5.7.0 Must issue a STARTTLS command first", Means::WrongPort, "qsAnswerWrongPort", MendAt::Port,
      true},
     {Sender, "530 5.7.1 Authentication required", Means::NeedsLogin, "qsAnswerNeedsLogin", MendAt::Login, true},
     {Sender, "553 5.7.1 <shop@example.org>: Sender address rejected: not owned by user anna", Means::Sender,

@@ -160,6 +160,18 @@ TEST_F(TDialogsTest, NumbersKeepToTheirRange) {
   EXPECT_EQ(fields.password, "secret");
 }
 
+TEST_F(TDialogsTest, TheCursorStandsInAWrongPort) {
+  for (const bool isPortWrong : {true, false}) {
+    TPerson person;
+    TSmtpSetupForm form({.port = 26, .authenticated = true, .userName = "marie", .isPortWrong = isPortWrong});
+    person.Then([&](QWidget &window) {
+      EXPECT_EQ(window.focusWidget(), Find(window, isPortWrong ? "PortEdit" : "AuthPassword"));
+      window.close();
+    });
+    form.ShowModal();
+  }
+}
+
 class TCountingPage : public TOptionsPage {
 public:
   TCountingPage(int &applied, bool accepts, bool language)

@@ -268,7 +268,7 @@ void TSPAM::CheckLoginIsPrivate() {
   const std::string text = LocFormat("qsSmtpLoginUnencrypted", host_);
   LogEvent("---", text);
   CloseSession();
-  throw EFinalRefusal(text, MendAt::Login);
+  throw EFinalRefusal(text, MendAt::Port);
 }
 
 void TSPAM::Authenticate() {
@@ -329,7 +329,7 @@ TSPAM::TReply TSPAM::Connect() {
     const bool isEncrypted = BeginsEncryption(error);
     socket_.TimeOut = timeOut;
     if (!isEncrypted && TLineSocket::TClock::now() >= end)
-      throw EFinalRefusal(LocFormat("qsSmtpNoConnection", host_, port_, error), MendAt::Login);
+      throw EFinalRefusal(LocFormat("qsSmtpNoConnection", host_, port_, error), MendAt::Port);
     if (!isEncrypted) socket_.Connect(host_, port_); // it was only slow
   }
   const TReply greeting = ReadReply();
@@ -714,7 +714,7 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
       lastError = error.what();
       const auto *refusal = dynamic_cast<const ESpamError *>(&error);
       const bool isPort = dynamic_cast<const EPortError *>(&error);
-      place = refusal ? refusal->Place : hasServed_ ? MendAt::Nowhere : isPort ? MendAt::Login : MendAt::Server;
+      place = refusal ? refusal->Place : hasServed_ ? MendAt::Nowhere : isPort ? MendAt::Port : MendAt::Server;
       isAway_ = saidLater_ || dynamic_cast<const ESocketError *>(&error);
       if (keptBack_) keptBackBy = std::current_exception();
       isOver = keptBack_ || dynamic_cast<const EFinalRefusal *>(&error);

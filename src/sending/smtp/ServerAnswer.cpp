@@ -165,8 +165,8 @@ MendAt TServerAnswer::Place(bool hasLogin) const {
   case NeedsLogin: return hasLogin ? MendAt::Server : MendAt::Login;
   case BadLogin:
   case AppPassword:
-  case NoLogin:
-  case WrongPort: return MendAt::Login;
+  case NoLogin: return MendAt::Login;
+  case WrongPort: return MendAt::Port;
   case Blocked: return MendAt::Server;
   case AnswerMeaning::Sender: return MendAt::Sender;
   case TooLarge:

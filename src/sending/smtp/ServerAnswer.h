@@ -33,7 +33,7 @@ enum class AnswerMeaning {
 };
 
 /// Where a person mends it.
-enum class MendAt { Nowhere, Server, Login, Sender, Message, WebCopy };
+enum class MendAt { Nowhere, Server, Port, Login, Sender, Message, WebCopy };
 
 class TServerAnswer {
 public:

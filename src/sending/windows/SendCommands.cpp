@@ -88,7 +88,8 @@ void TSendCommands::SmtpSetupButClick() {
                        .timeout = smtp.Timeout ? smtp.Timeout : usual.Timeout,
                        .authenticated = smtp.Authentification,
                        .userName = smtp.UserName,
-                       .password = smtp.Password});
+                       .password = smtp.Password,
+                       .isPortWrong = w_.Sending.StoppedAt() == MendAt::Port});
   if (form.ShowModal() != Modal::Ok) return;
   const TSmtpSetupFields fields = form.Fields();
   w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {

@@ -15,7 +15,8 @@ TSmtpSetupForm::TSmtpSetupForm(const TSmtpSetupFields &fields)
     connect(ui_->AuthCb, &QCheckBox::toggled, field, &QWidget::setEnabled);
   }
   ui_->AuthCb->setChecked(fields.authenticated);
-  if (!fields.authenticated) return;
+  if (fields.isPortWrong) ui_->PortEdit->setFocus();
+  if (fields.isPortWrong || !fields.authenticated) return;
   QLineEdit *const field = fields.userName.empty() ? ui_->AuthUsername : ui_->AuthPassword; // what most people come for
   field->setFocus();
   field->selectAll();

@@ -12,6 +12,7 @@ struct TSmtpSetupFields {
   int timeout = 60; // seconds, 0 to 1000
   bool authenticated = false;
   std::string userName = {}, password = {};
+  bool isPortWrong = false; // the server has said so
 };
 
 class TSmtpSetupForm : public TTradForm {
