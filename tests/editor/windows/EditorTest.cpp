@@ -1121,6 +1121,33 @@ TEST_F(TEditorTest, ANewLineLeavesAButton) {
   EXPECT_THAT(Edited(), testing::HasSubstr("Buy <br>now</a>"));
 }
 
+TEST_F(TEditorTest, EnterDeletesNothingThatIsChosen) {
+  const std::string button = "<table><tr><td bgcolor=\"#000080\"><a href=\"https://e.org/\" "
+                             "style=\"display:inline-block;color:white\">Buy now</a></td></tr></table>",
+                    picture = "<img src=\"a.png\" width=\"50\" height=\"50\">";
+  const struct {
+    std::string html;
+    const char *chosen, *after;
+  } cases[] = {
+      {"<table><tr><td>" + button + "</td></tr></table>", "document.links[0]", "Buy now\nbelow"},
+      {"<p>See <a href=\"https://e.org/\">here</a></p>", "document.links[0]", "See here\n\nbelow"},
+      {"<table><tr><td style=\"font-size:0\">" + picture + "</td></tr></table>", "document.images[0]", "below"},
+      {"<p>" + picture + "</p><p>text</p>", "document.images[0]", "below\n\ntext"},
+      {"<p>one " + picture + "</p>", "document.images[0]", "one \n\nbelow"},
+  };
+  for (const auto &[html, chosen, after] : cases) {
+    Show(html);
+    const std::string number = "editor.describe(" + std::string(chosen) + ").id";
+    editor.SelectElement(Eval(number.c_str()).toInt());
+    Press(Qt::Key_Return);
+    Type("below");
+    EXPECT_EQ(Eval("document.body.innerText.trim()").toString().toStdString(), after) << html;
+    EXPECT_EQ(Eval("document.links.length + document.images.length").toInt(), 1) << Edited();
+    for (int step = 0; step < 8 && Edited() != html; ++step) editor.Undo();
+    EXPECT_EQ(Edited(), html);
+  }
+}
+
 /// What one changes in the other view is a step like those before it.
 TEST_F(TEditorTest, AChangedSourceCanBeTakenBack) {
   const std::string first = "<!DOCTYPE html>\n<p CLASS=old>text</p>",

@@ -319,6 +319,20 @@
     return true;
   }
 
+  // Enter would delete a chosen button, link or picture: one goes on behind it.
+  function goOnBehindChosen() {
+    const image = editor.pictures.taken(), link = !image && chosenLink();
+    if (link) selection().setPosition(textsOf(link).at(-1), textsOf(link).at(-1).data.trimEnd().length);
+    if (!image) return false;
+    editor.pictures.take(null);
+    const block = editor.blockOf(image.parentNode), isInText = !!block.textContent.trim();
+    const holder = isInText || /^(td|th|div|body)$/.test(block.localName) ? block : block.parentNode;
+    const next = [...holder.childNodes].find(child => child.contains(image)).nextSibling;
+    if (isInText) return selection().setPosition(holder, next ? [...holder.childNodes].indexOf(next) : holder.childNodes.length), false;
+    editor.step(() => beginLine(holder, next));
+    return true;
+  }
+
   // Over text of one paragraph, in the looks that most of it has. The engine would take along the elements around it, and write
   // their looks in a way of its own.
   function writeOverChosen(text) {
@@ -411,6 +425,7 @@
 
   document.addEventListener('beforeinput', event => {
     if (event.isComposing || !event.cancelable) return;
+    if (/^insert(Paragraph|LineBreak)$/.test(event.inputType) && goOnBehindChosen()) return event.preventDefault();
     const deletes = event.inputType.startsWith('delete');
     if (emptyIfAll(!deletes) && deletes) return event.preventDefault();
     if (deletes) {
