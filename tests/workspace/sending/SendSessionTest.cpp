@@ -87,7 +87,7 @@ int OpensLink(std::string mail, const std::string &site) {
   const size_t at = mail.find(site);
   if (at == std::string::npos) return 0;
   TRequestHttpParams params;
-  params.SetAddress(ParseURL(mail.substr(at, mail.find_first_of("\" \r", at) - at)));
+  params.SetAddress(ParseURL(mail.substr(at, mail.find_first_of("\"> \r", at) - at)));
   return RequestHttp(params);
 }
 

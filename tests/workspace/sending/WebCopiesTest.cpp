@@ -85,7 +85,7 @@ protected:
       std::string name;
       for (const TRow row : list().Rows())
         if (row.GetField(email) == address) name = row.GetField(NameColumn);
-      links_.push_back({text.substr(at, text.find_first_of("\" \r", at) - at), letter_, letter_ + " für " + name});
+      links_.push_back({text.substr(at, text.find_first_of("\"> \r", at) - at), letter_, letter_ + " für " + name});
     }
   }
 
