@@ -67,12 +67,13 @@ std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campai
 }
 
 std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record) {
+  constexpr size_t few = 3; // the text tells how many there are
   std::string text;
   for (const auto &[whose, key] : {std::pair(TRecord::Doubt::Awaited, "qsSendDoubtfulAwaited"),
                                    {TRecord::Doubt::Elsewhere, "qsSendDoubtfulElsewhere"},
                                    {TRecord::Doubt::Nobodys, "qsSendDoubtful"}}) {
     const std::vector<std::string> people = AddressesOf(recipients, record.Doubtful(whose));
-    if (!people.empty()) text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), NamesInLine(people));
+    if (!people.empty()) text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), NamesInLine(people, few));
   }
   return text;
 }

@@ -144,15 +144,15 @@ std::string ShownName(std::string_view name) {
   return shown + ShownPart(name);
 }
 
-std::string NamesInLine(std::span<const std::string> names) {
-  const std::string lines = NamesOf(names);
-  return lines.empty() ? "" : Replace(lines, "|\t", ", ").substr(2);
-}
-
 static std::string FirstNamesOf(std::span<const std::string> names, size_t shown) {
   std::string text;
   for (const std::string &name : names.first(std::min(shown, names.size()))) text += "|\t" + ShownName(name);
   return names.size() > shown ? text + "|\t..." : text;
+}
+
+std::string NamesInLine(std::span<const std::string> names, size_t shown) {
+  const std::string lines = FirstNamesOf(names, shown);
+  return lines.empty() ? "" : Replace(lines, "|\t", ", ").substr(2);
 }
 
 std::string NamesOf(std::span<const std::string> names) {

@@ -105,7 +105,7 @@ std::string NamesOf(std::span<const std::string> names);
 /// For questions in which a stranger could hide one of them behind the others: the window scrolls.
 std::string AllNamesOf(std::span<const std::string> names);
 /// The same in a sentence.
-std::string NamesInLine(std::span<const std::string> names);
+std::string NamesInLine(std::span<const std::string> names, size_t shown = 10);
 
 template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values) {
   const TFormatValue list[] = {TFormatValue(values)..., TFormatValue("")};

@@ -1,5 +1,7 @@
 #include "shared/Loc.h"
 #include <gtest/gtest.h>
+#include <string>
+#include <vector>
 
 namespace {
 
@@ -71,4 +73,11 @@ TEST(FormatText, ANameSaysNothingBesideIt) {
   EXPECT_EQ(ShownName(path), path);
   EXPECT_EQ(ShownName(std::string(100, 'a') + std::string(100, 'b')),
             std::string(69, 'a') + "…" + std::string(30, 'b'));
+}
+
+TEST(FormatText, ASentenceNamesAFewOfMany) {
+  const std::vector<std::string> names{"Ada", "Ben", "Cleo"};
+  EXPECT_EQ(NamesInLine(names), "Ada, Ben, Cleo");
+  EXPECT_EQ(NamesInLine(names, 2), "Ada, Ben, ...");
+  EXPECT_EQ(NamesInLine({}), "");
 }
