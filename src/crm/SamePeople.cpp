@@ -1,6 +1,6 @@
 #include "crm/SamePeople.h"
 #include "crm/Contact.h"
-#include "data/Folding.h"
+#include "recipients/NameForms.h"
 #include "recipients/SameValues.h"
 #include <algorithm>
 #include <set>
@@ -26,9 +26,9 @@ public:
     for (const ContactField field : {ContactField::FirstName, ContactField::LastName})
       for (const std::string_view word : WordsOf(ValueOf(contact, field)))
         if (const std::string_view folded = Folded(word); !folded.empty()) words_.push_back(folded);
-    std::ranges::sort(words_);
     name_.clear();
-    for (const std::string_view word : words_) (name_ += word) += ' ';
+    for (const std::string_view word : words_) name_ += word;
+    name_ = InOneWord({name_}); // "Marie-Luise" is "Marieluise"
     return name_;
   }
   /// Of the same contact.
@@ -38,7 +38,7 @@ private:
   /// Empty for a title. The same words come again and again.
   const std::string &Folded(std::string_view word) {
     const auto [known, isNew] = folded_.try_emplace(word);
-    if (isNew && !IsTitle(word)) AppendFolded(known->second, word);
+    if (isNew && !IsTitle(word)) AppendCompared(known->second, word);
     return known->second;
   }
   std::unordered_map<std::string_view, std::string> folded_;

@@ -8,6 +8,7 @@
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
+#include "recipients/NameForms.h"
 #include "recipients/Namesakes.h"
 #include "recipients/SameValues.h"
 #include "session/Senders.h"
@@ -40,6 +41,13 @@ TTicksQuestion WhomToBlock(const char *text, const char *texts) {
           .none = "qsWishesBlockNobody"};
 }
 
+/// Who is "Jörg" in the list signs as "Joerg".
+std::vector<std::string> InPlainLetters(std::vector<std::string> words) {
+  for (std::string &word : words) word = InOneWord({word});
+  std::ranges::sort(words);
+  return words;
+}
+
 /// By mail, the addresses of the people whose whole name stands in its words. A name that many have tells nobody.
 std::map<std::string, std::set<std::string>> SignersIn(const TDataList &list,
                                                        const std::map<std::string, std::string> &mails) {
@@ -49,13 +57,13 @@ std::map<std::string, std::set<std::string>> SignersIn(const TDataList &list,
     std::string words = text;
     for (char &sign : words)
       if (std::string_view(".,;:!?()\"").find(sign) != std::string_view::npos) sign = ' ';
-    said[id] = NameWords({words});
+    said[id] = InPlainLetters(NameWords({words}));
     std::ranges::copy(said[id], std::back_inserter(all));
   }
   std::ranges::sort(all);
   all.erase(std::ranges::unique(all).begin(), all.end());
   const auto stands = [](const TRow &row, const std::vector<std::string> &words) {
-    const std::vector<std::string> names = NamesOfRow(row);
+    const std::vector<std::string> names = InPlainLetters(NamesOfRow(row));
     return names.size() > 1 && std::ranges::includes(words, names);
   };
   const std::vector<TRow> perhaps = RowsWhere(list.Rows(), [&](const TRow &row) { return stands(row, all); });

@@ -1,12 +1,12 @@
 #include "deliverability/SeenPeople.h"
 #include "data/SentState.h"
+#include "recipients/NameForms.h"
 #include "recipients/Namesakes.h"
 #include "recipients/PersonNumbers.h"
 #include "recipients/SameValues.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <iterator>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -15,10 +15,12 @@
 
 namespace {
 
+constexpr int Few = 2000; // of so few people hardly two have the same names
+
 /// How the people of a list are known.
 class TPeopleOfList {
 public:
-  explicit TPeopleOfList(const TDataList &list) : names_(ColumnsOfNames(list)) {
+  explicit TPeopleOfList(const TDataList &list) : names_(ColumnsOfNames(list)), areFew_(list.GetCount() <= Few) {
     for (int field = 0; field < list.GetfieldCount(); ++field)
       if (list.GetFieldContent(field) == ContentKind::None && NumbersPeople(list.getFieldCaption(field)))
         telling_.push_back(field);
@@ -29,45 +31,40 @@ public:
 
   /// A digest for his names, and for each thing that is known beside them. Those come first by which he may be a namesake.
   const std::vector<uint64_t> &Of(const TRow &row) {
-    constexpr size_t enough = 5;
+    constexpr int enough = 5;
+    int values = 0;
     found_.clear();
     perhaps_.clear();
     anyNumber_ = 0;
     std::vector<std::string_view> names;
     for (const int field : names_) names.push_back(row.GetField(field));
-    const std::vector<std::string> words = NameWords(names);
-    if (words.size() < 2) return found_;
-    const std::string all = Joined(words);
     const TNameParts parts = NameParts(row, names_);
-    const std::vector<std::string> firstNames = NameWords({parts.First});
-    std::vector<uint64_t> further;                      // by each of his names: one of them may change
-    perhaps_.push_back(SeenPerson(all, SeenBy::Value)); // who moves home keeps no more
-    std::vector<std::string> shorter = WithOneLastName(NameWords({parts.Last}), words);
-    std::vector<std::string> plain;
-    for (const std::string &word : words) plain.push_back(InPlainLetters(word));
-    if (plain != words) {
-      std::ranges::sort(plain);
-      shorter.push_back(Joined(plain));
-      perhaps_.push_back(SeenPerson(shorter.back(), SeenBy::Value));
-    }
+    const TNameForms forms = NameForms(names, parts);
+    if (forms.Whole.empty()) return found_;
+    std::vector<uint64_t> further;              // by each of his names: one of them may change
+    for (const std::string &form : forms.Whole) // who moves home keeps no more
+      perhaps_.push_back(SeenPerson(form, SeenBy::Value));
+    if (areFew_)
+      for (const std::string &form : forms.Short) perhaps_.push_back(SeenPerson(form, SeenBy::Short));
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
-      if (value.empty() || found_.size() == enough) continue;
+      if (value.empty() || values == enough) continue;
       const ContentKind kind = row.Table().GetFieldContent(field);
       if (!anyNumber_ && kind == ContentKind::None) {
-        anyNumber_ = SeenPerson(all, SeenBy::AnyNumber);
+        anyNumber_ = SeenPerson(forms.Initial, SeenBy::AnyNumber);
         constexpr size_t running = 3; // digits: each list has a 39, and perhaps an Anna
-        if (value.size() < running) further.push_back(SeenPerson(With(all, value), SeenBy::Number));
-        else
-          for (const std::string &word : words) further.push_back(SeenPerson(With(word, value), SeenBy::Number));
+        for (const std::string &name : value.size() < running ? forms.Whole : NameWords(names))
+          further.push_back(SeenPerson(With(name, value), SeenBy::Number));
         continue;
       }
-      if (kind == ContentKind::Phone || kind == ContentKind::Mobile) // who marries keeps it, and the first name
-        for (const std::string &word : firstNames) further.push_back(SeenPerson(With(word, value), SeenBy::Value));
-      else {
-        found_.push_back(SeenPerson(With(all, value), SeenBy::Value));
-        for (const std::string &names : shorter) perhaps_.push_back(SeenPerson(With(names, value), SeenBy::Value));
+      if (kind == ContentKind::Phone || kind == ContentKind::Mobile) { // who marries keeps it, and the first name
+        const std::vector<std::string> firstNames = NameWords({parts.First});
+        for (const std::string &name : firstNames) further.push_back(SeenPerson(With(name, value), SeenBy::Value));
+        if (values > 0) continue;
       }
+      for (const std::string &form : forms.Whole) found_.push_back(SeenPerson(With(form, value), SeenBy::Value));
+      if (values++ == 0) // there may be many
+        for (const std::string &form : forms.Short) found_.push_back(SeenPerson(With(form, value), SeenBy::Short));
     }
     found_.insert(found_.end(), further.begin(), further.end());
     found_.insert(found_.begin(), perhaps_.begin(), perhaps_.end());
@@ -79,41 +76,13 @@ public:
   uint64_t AnyNumber() const { return anyNumber_; }
 
 private:
-  /// "Garçon-Petit" was Garçon before she married.
-  static std::vector<std::string> WithOneLastName(const std::vector<std::string> &lastNames,
-                                                  const std::vector<std::string> &words) {
-    std::vector<std::string> all;
-    for (const std::string &last : lastNames) {
-      std::vector<std::string> names;
-      std::ranges::copy_if(words, std::back_inserter(names), [&](const std::string &word) {
-        return word == last || !std::ranges::binary_search(lastNames, word);
-      });
-      if (names.size() > 1 && names.size() < words.size()) all.push_back(Joined(names));
-    }
-    return all;
-  }
-  /// "Jaeger" is "Jäger" in the list of a till, and "Mª" is María.
-  static std::string InPlainLetters(std::string_view word) {
-    std::string plain;
-    for (size_t i = 0; i < word.size(); ++i) {
-      const std::string_view two = word.substr(i, 2);
-      const bool isOne = two == "ae" || two == "oe" || two == "ue" || two == "ss", isSharp = two == "ß";
-      if (word[i] != '.') plain += isSharp ? 's' : word[i];
-      i += isOne || isSharp;
-    }
-    return plain == "ma" ? "maria" : plain == "fco" ? "francisco" : plain;
-  }
-  static std::string Joined(const std::vector<std::string> &words) {
-    std::string all;
-    for (const std::string &word : words) all.append(word) += ' ';
-    return all;
-  }
   static std::string With(std::string names, std::string_view value) {
     AppendCompared(names += ' ', value);
     return names;
   }
 
   std::vector<int> names_, telling_;
+  bool areFew_;
   std::vector<uint64_t> found_, perhaps_;
   uint64_t anyNumber_ = 0;
 };
@@ -142,6 +111,9 @@ struct TPeopleHere {
     People.erase(std::ranges::unique(People).begin(), People.end());
     std::ranges::sort(Numbered);
   }
+  std::span<const TSeenAddress> Of(uint64_t person) const {
+    return std::ranges::equal_range(People, person, {}, &TSeenAddress::Person);
+  }
   /// Somebody else stands there now: a database may number its people anew.
   bool HasOther(const TSeenAddress &seen) const {
     return Addresses.contains(seen.Address) && !std::ranges::binary_search(People, seen);
@@ -158,7 +130,6 @@ struct TPeopleHere {
 /// `alike`: by what somebody is known, and his other address, by the one that he has here.
 static void AddAlike(const TDataList &list, const std::unordered_multimap<uint64_t, TSeenAddress> &alike,
                      std::vector<TAlikePerson> &found) {
-  constexpr int small = 2000; // of so few people hardly two have the same names
   const int email = list.GetFieldByContent(ContentKind::Email);
   TPeopleOfList people(list);
   for (const TRow row : list.Rows()) {
@@ -167,7 +138,7 @@ static void AddAlike(const TDataList &list, const std::unordered_multimap<uint64
     const std::vector<uint64_t> &known = people.Of(row);
     if (known.empty()) continue;
     const std::span<const uint64_t> telling =
-        std::span(known).subspan(list.GetCount() > small ? people.CountPerhaps() : 0);
+        std::span(known).subspan(list.GetCount() > Few ? people.CountPerhaps() : 0);
     for (const auto &[address, other] : std::ranges::subrange(first, end))
       if (std::ranges::find(telling, other.Person) != telling.end())
         found.push_back({std::string(TrimView(row.GetField(email))), other.Address});
@@ -190,18 +161,34 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
       for (const TSeenAddress &each : known)
         if (const uint64_t address = each.Address & ~TSeenAddresses::Beside; !here.Addresses.contains(address))
           numbered.insert(address);
-    const bool areMany =
-        TSeenAddresses::AreMany(kind, std::span(first, end), saidNo) || TSeenAddresses::AreMany(kind, known, saidNo);
+    const bool isMark = kind == SeenBy::AnyNumber, isShort = kind == SeenBy::Short;
+    const auto areMany = [&](std::span<const TSeenAddress> people) {
+      return TSeenAddresses::AreMany(kind, people, saidNo);
+    };
+    // Who may be the same: those of the same whole name, and the others of whom one name is short for the other.
+    std::vector<TSeenAddress> perhaps;
+    const auto add = [&](std::span<const TSeenAddress> people) {
+      if (!areMany(people)) perhaps.insert(perhaps.end(), people.begin(), people.end());
+    };
+    const uint64_t otherForm = InOtherForm(first->Person);
+    const std::span<const TSeenAddress> inOtherForm =
+        isShort || kind == SeenBy::Value ? seen.Of(otherForm) : std::span<const TSeenAddress>();
+    const auto isBeside = [](const TSeenAddress &each) { return (each.Address & TSeenAddresses::Beside) != 0; };
+    if (!isMark && !areMany({first, end}) && !(isShort && std::ranges::any_of(known, isBeside))) {
+      if (!isShort) add(known);
+      add(inOtherForm);
+    }
+    const auto besideThem = isShort ? std::ssize(here.Of(otherForm)) : end - first - 1;
+    const bool areNew = (isShort ? inOtherForm : known).empty();
     for (const TSeenAddress &person : std::ranges::subrange(first, end)) {
       const auto before = std::ranges::find(
           known, person.Address, [](const TSeenAddress &each) { return each.Address & ~TSeenAddresses::Beside; });
-      const bool isKnown = before != known.end(), isMark = kind == SeenBy::AnyNumber;
-      const uint64_t beside = known.empty() && end - first > 1 && !isMark ? TSeenAddresses::Beside : 0;
+      const bool isKnown = before != known.end();
+      const uint64_t beside = areNew && besideThem > 0 && !isMark ? TSeenAddresses::Beside : 0;
       if (!isKnown) added.push_back({person.Person, person.Address | beside});
-      if (isMark || areMany || (isKnown && before->Address & TSeenAddresses::Beside) || saidNo.contains(person.Address))
-        continue;
-      for (const TSeenAddress &other : known) {
-        if (other.Address == person.Address || other.Address & TSeenAddresses::Beside || here.HasOther(other)) continue;
+      if ((isKnown && isBeside(*before)) || saidNo.contains(person.Address)) continue;
+      for (const TSeenAddress &other : perhaps) {
+        if (other.Address == person.Address || isBeside(other) || here.HasOther(other)) continue;
         const auto no = saidNo.find(other.Address);
         if (kind != SeenBy::Number && here.IsNumberedAt(person.Address, other.Address, seen)) { // another one, then
           if (!here.Addresses.contains(other.Address))

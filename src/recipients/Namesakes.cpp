@@ -1,6 +1,7 @@
 #include "recipients/Namesakes.h"
 #include "data/ColumnPairs.h"
 #include "data/RowsWhere.h"
+#include "recipients/NameForms.h"
 #include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -100,12 +101,12 @@ public:
   /// Who moves home has another address, street and town at once, and who has just bought something another date. He keeps his
   /// names, and something that few others have. Who marries keeps the first one, and a telephone, say.
   TPeople MovedHome(const TDataList &before, const std::vector<TRow> &gone, const std::vector<TRow> &come) const {
-    std::map<std::vector<std::string>, std::array<std::vector<TRow>, 2>> alike; // by their names
+    std::map<std::string, std::array<std::vector<TRow>, 2>> alike; // by their names
     for (const TRow &row : come)
-      if (std::vector<std::string> names = NamesIn(row, Now); names.size() > 1)
-        alike[std::move(names)][Now].push_back(row);
+      if (const std::vector<std::string> names = TellingNames(ValuesIn(row, Now)); names.size() > 1)
+        alike[InOneWord(names)][Now].push_back(row);
     for (const TRow &row : gone)
-      if (const auto known = alike.find(NamesIn(row, Before)); known != alike.end())
+      if (const auto known = alike.find(InOneWord(TellingNames(ValuesIn(row, Before)))); known != alike.end())
         known->second[Before].push_back(row);
     TPeople perhaps;
     const auto take = [&](const std::array<std::vector<TRow>, 2> &rows) {
@@ -222,7 +223,7 @@ private:
     const int fields = stayed[0][other].Table().GetfieldCount();
     std::vector<size_t> like(static_cast<size_t>(fields));
     for (const auto &rows : stayed) {
-      const std::vector<std::string> names = NamesIn(rows[known], known);
+      const std::vector<std::string> names = NameWords(ValuesIn(rows[known], known));
       for (int field = 0; field < fields; ++field) {
         const std::vector<std::string> words = NameWords({rows[other].GetField(field)});
         like[static_cast<size_t>(field)] += !words.empty() && std::ranges::includes(names, words);
@@ -247,16 +248,15 @@ private:
     });
   }
 
-  std::vector<std::string> NamesIn(const TRow &row, TList list) const {
+  std::vector<std::string_view> ValuesIn(const TRow &row, TList list) const {
     std::vector<std::string_view> names;
     for (const int field : names_[list]) names.push_back(row.GetField(field));
-    return NameWords(names);
+    return names;
   }
 
   std::string Of(const TRow &row, TList list) const {
-    std::string values;
-    const std::vector<std::string> names = NamesIn(row, list);
-    for (const std::string &name : names) values.append(name) += ' ';
+    const std::vector<std::string> names = TellingNames(ValuesIn(row, list));
+    std::string values = InOneWord(names);
     size_t filled = names.size();
     bool isNamed = !names.empty();
     for (const TColumn &column : columns_) {
@@ -363,15 +363,24 @@ void NoteNames(TDataList &list) {
   if (filled > 0 && names * 10 >= filled * 9) list.Fields()[column].HasNames = {true};
 }
 
-std::vector<std::string> NamesOfRow(const TRow &row) {
+static std::vector<std::string_view> NameValues(const TRow &row) {
   std::vector<std::string_view> names;
   for (const int field : row.Table().Fields().OfNames()) names.push_back(row.GetField(field));
-  return NameWords(names);
+  return names;
+}
+
+std::vector<std::string> NamesOfRow(const TRow &row) { return NameWords(NameValues(row)); }
+
+std::vector<std::string> TellingNamesOf(const TRow &row) { return TellingNames(NameValues(row)); }
+
+static TNameForms FormsOfRow(const TRow &row) {
+  return NameForms(NameValues(row), NameParts(row, row.Table().Fields().OfNames()));
 }
 
 bool HaveOtherNames(const TRow &one, const TRow &other) {
   const std::vector<std::string> names = NamesOfRow(one), others = NamesOfRow(other);
-  return !names.empty() && !others.empty() && !HaveWordInCommon(names, others);
+  return !names.empty() && !others.empty() && !HaveWordInCommon(names, others) &&
+         !MayBeOnePerson(FormsOfRow(one), FormsOfRow(other)); // "Jörg Müller" is "Joerg Mueller"
 }
 
 static std::vector<std::string> FirstNamesOf(const TRow &row) {
@@ -380,7 +389,7 @@ static std::vector<std::string> FirstNamesOf(const TRow &row) {
 
 bool HaveOtherFirstNames(const TRow &one, const TRow &other) {
   const std::vector<std::string> names = FirstNamesOf(one), others = FirstNamesOf(other);
-  return !names.empty() && !others.empty() && !HaveWordInCommon(names, others);
+  return !names.empty() && !others.empty() && !MayBeOneName(names, others);
 }
 
 bool ShareFirstName(const TRow &one, const TRow &other) {
@@ -393,7 +402,8 @@ bool MayShareFirstName(const TRow &one, const TRow &other) {
 
 bool MayBeOthers(const TRow &one, const TRow &other) {
   const std::vector<std::string> names = NamesOfRow(one), others = NamesOfRow(other);
-  return !std::ranges::includes(names, others) && !std::ranges::includes(others, names);
+  return !std::ranges::includes(names, others) && !std::ranges::includes(others, names) &&
+         !MayBeOnePerson(FormsOfRow(one), FormsOfRow(other));
 }
 
 std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people, const TDataList &now) {

@@ -14,6 +14,8 @@ std::vector<int> ColumnsOfNames(const TDataList &list);
 void NoteNames(TDataList &list);
 /// His names in the columns that are known to have them, as NameWords gives them.
 std::vector<std::string> NamesOfRow(const TRow &row);
+/// The same as TellingNames gives them.
+std::vector<std::string> TellingNamesOf(const TRow &row);
 /// Two people: somebody has the former address of another one.
 bool HaveOtherNames(const TRow &one, const TRow &other);
 /// Of one family: "Antonio Vega" and "Carla Vega". Who marries keeps hers.

@@ -1,11 +1,13 @@
 #include "recipients/SameValues.h"
 #include "data/Folding.h"
+#include "recipients/NameForms.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <iterator>
 #include <unordered_set>
 
 namespace {
@@ -37,6 +39,14 @@ std::string FoldedNames(std::string_view names) {
   for (const std::string_view word : WordsOf(names))
     if (!IsTitle(word)) AppendFolded(folded += ' ', word);
   return folded;
+}
+
+/// "John Smith, Jr." is John Smith.
+std::string_view WithoutSuffixes(std::string_view name) {
+  for (size_t end;
+       (end = name.find_last_of(" ,")) != name.npos && IsSuffix(Replace(FoldText(name.substr(end + 1)), ".", ""));)
+    name = name.substr(0, name.find_last_not_of(" ,", end) + 1);
+  return name;
 }
 
 } // namespace
@@ -105,7 +115,10 @@ std::vector<std::string> NameWords(const std::vector<std::string_view> &names) {
   std::vector<std::string> words;
   for (const std::string_view name : names)
     for (const std::string_view word : WordsOf(name))
-      if (!IsTitle(word)) AppendCompared(words.emplace_back(), word);
+      if (!IsTitle(word)) {
+        AppendCompared(words.emplace_back(), word);
+        std::erase(words.back(), '.');
+      }
   std::ranges::sort(words);
   words.erase(std::ranges::unique(words).begin(), words.end());
   return words;
@@ -125,6 +138,7 @@ bool MayBeOneName(const std::vector<std::string> &names, const std::vector<std::
     const std::string plain = WithoutUmlauts(one), otherPlain = WithoutUmlauts(other);
     return plain == otherPlain || (std::min(one.size(), other.size()) >= shortest && IsAlike(plain, otherPlain, 1));
   };
+  if (!names.empty() && InOneWord(names) == InOneWord(others)) return true;
   return std::ranges::any_of(names, [&](const std::string &one) {
     return std::ranges::any_of(
         others, [&](const std::string &other) { return isLatin(one) != isLatin(other) || isAlike(one, other); });
@@ -136,6 +150,7 @@ TNameParts NameParts(std::string_view first, std::string_view last) {
   if (!first.empty() && !last.empty()) return {first, last};
   const auto firstWord = [&] { return whole.substr(0, whole.find(' ')); };
   while (firstWord().size() < whole.size() && IsTitle(firstWord())) whole = TrimView(whole.substr(firstWord().size()));
+  whole = WithoutSuffixes(whole);
   if (const size_t comma = whole.find(','); comma != whole.npos) {
     const std::string_view behind = TrimView(whole.substr(comma + 1));
     whole = TrimView(whole.substr(0, comma));
@@ -185,6 +200,11 @@ bool IsTitle(std::string_view word) {
   static const std::unordered_set<std::string> titles = ReadTitles();
   const std::vector<std::string> parts = ParseTokens(FoldText(word), "."); // "Dr.med."
   return std::ranges::all_of(parts, [](const std::string &part) { return titles.contains(part); });
+}
+
+bool IsSuffix(std::string_view word) {
+  constexpr std::string_view suffixes[] = {"jr", "jun", "junior", "sr", "sen", "senior", "ii", "iii", "mba", "phd"};
+  return std::ranges::find(suffixes, word) != std::end(suffixes);
 }
 
 std::string LastNameIn(const std::string &name, std::string_view first, const std::string &last) {

@@ -29,6 +29,8 @@ TNameParts DividedName(std::string_view name);
 bool IsInCapitals(std::string_view name);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
 bool IsTitle(std::string_view word);
+/// "Jr.", "III", "MBA": stands behind names in some lists. Folded and without dots.
+bool IsSuffix(std::string_view word);
 /// Some lists have one column for names: "Herr Jürgen Schäfer" is Schäfer where Jürgen is known. `last` is known, too, and stays
 /// unless there is another.
 std::string LastNameIn(const std::string &name, std::string_view first, const std::string &last);

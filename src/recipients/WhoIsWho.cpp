@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "data/RowsWhere.h"
+#include "recipients/NameForms.h"
 #include "recipients/Namesakes.h"
 #include "recipients/SameValues.h"
 #include "shared/Charsets.h"
@@ -20,10 +21,8 @@ constexpr size_t MostNamesakes = 9; // nobody can tell more of them apart
 
 /// "Anna Berg", "Berg, Anna". Empty for half a name, which many have.
 std::string WholeName(const TRow &row) {
-  const std::vector<std::string> words = NamesOfRow(row);
-  std::string name;
-  for (const std::string &word : words) (name += word) += ' ';
-  return words.size() > 1 ? name : "";
+  const std::vector<std::string> names = TellingNamesOf(row);
+  return names.size() > 1 ? InOneWord(names) : "";
 }
 
 /// Names by the traits of their words. They are found in all that was kept of somebody, in whatever columns they stood there.
@@ -299,7 +298,7 @@ bool TWhoIsWho::HasNamesOf(const TNamed &person, int row) const {
     const int source = fillings_[person.Table][field];
     return source != None && answer.GetField(source) == former.GetField(field);
   };
-  return std::ranges::all_of(names_, isSame) || NamesOfRow(answer) == NamesOfRow(former);
+  return std::ranges::all_of(names_, isSame) || InOneWord(TellingNamesOf(answer)) == InOneWord(TellingNamesOf(former));
 }
 
 bool TWhoIsWho::HaveOtherValues(const TNamed &person, int row) const {

@@ -11,11 +11,13 @@
 #include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
 #include <QCoreApplication>
 #include <gmock/gmock.h>
+#include <span>
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -609,6 +611,80 @@ TEST(SeenPeople, KnowWhoseNameIsDividedAnew) {
     }
 }
 
+TEST(SeenPeople, KnowWhoseNameIsWrittenInAnotherWay) {
+  using TPair = std::pair<const char *, const char *>; // first and last names
+  const TPair same[] = {{"Marie-Luise\tBerg", "Marieluise\tBERG"},
+                        {"Anna-Elisabeth\tBerg", "Annaelisabeth\tBerg"},
+                        {"Otto\tvon der Au", "Otto\tv.d. Au"},
+                        {"Otto\tv. d. Au", "Otto\tvd Au"},
+                        {"Jan\tvan den Berg", "Jan\tVandenberg"},
+                        {"Jan\tvan den Berg", "Jan\tBerg"},
+                        {"Hans-Peter\tBaum", "H.-P.\tBaum"},
+                        {"Hans-Peter\tBaum", "Hans P.\tBaum"},
+                        {"Hans-Peter\tBaum", "Hans\tBaum"},
+                        {"Jean-Luc\tMartin", "J-L\tMartin"},
+                        {"Michel\tMartin", "M.\tMartin"},
+                        {"Juan Carlos\tGarcía López", "Juan\tGarcía"},
+                        {"Mª Carmen\tRuiz", "María del Carmen\tRuiz"},
+                        {"Ian\tMcDonald", "Ian\tMac Donald"},
+                        {"Kate\tSt. John", "Kate\tSaint-John"},
+                        {"Pat\tO'Brien", "Pat\tO Brien"},
+                        {"Jörg\tGroß", "Joerg\tGROSS"},
+                        {"Ida\tØdegård", "Ida\tOdegard"},
+                        {"John\tSmith Jr.", "John\tSmith"}};
+  const TPair others[] = {{"Hans\tBaum", "Heinz\tBaum"},
+                          {"Anna\tBerg", "Anne\tBerg"},
+                          {"Simon\tRoy", "Simone\tRoy"},
+                          {"Elias\tRoy", "Elisa\tRoy"},
+                          {"Jean-Luc\tMartin", "Jean-Paul\tMartin"},
+                          {"Jean-Luc\tMartin", "J.-P.\tMartin"},
+                          {"H.\tBaum", "Otto\tBaum"},
+                          {"Juan\tGarcía López", "Juan\tPérez López"},
+                          {"Ana\tde la Vega", "Ana\tde la Torre"},
+                          {"María Carmen\tRuiz", "María José\tRuiz"}};
+  const auto isAlike = [](std::string one, std::string other, bool isDivided) {
+    const auto list = [isDivided](const std::string &name, const std::string &address) {
+      TDataList list;
+      list.LoadFromText("email\t" + std::string(isDivided ? "first_name\tlast_name" : "Name") + "\n" + address + "\t" +
+                        (isDivided ? name : Replace(name, "\t", " ")) + "\n");
+      NormaliseColumns(list, {});
+      return list;
+    };
+    TSeenAddresses seen("");
+    MeetPeople(list(one, "former@x.example"), {}, seen);
+    return !MeetPeople(list(other, "new@x.example"), {}, seen).Alike.empty();
+  };
+  for (const bool isDivided : {true, false})
+    for (const bool areSame : {true, false})
+      for (const auto &[one, other] : areSame ? std::span<const TPair>(same) : std::span<const TPair>(others)) {
+        EXPECT_EQ(isAlike(one, other, isDivided), areSame) << one << ", then " << other;
+        EXPECT_EQ(isAlike(other, one, isDivided), areSame) << other << ", then " << one;
+      }
+}
+
+/// The father has the message, and his son has another address now.
+TEST(SeenPeople, TellApartWhoStoodSideBySide) {
+  const auto list = [](const std::string &son) {
+    TDataList list;
+    list.LoadFromText("email\tName\nhans@x.example\tHans Baum\n" + son + "\tHans-Peter Baum\n");
+    NormaliseColumns(list, {});
+    return list;
+  };
+  TSeenAddresses seen("");
+  MeetPeople(list("son@x.example"), {}, seen);
+  const std::vector<TAlikePerson> alike = MeetPeople(list("son@new.example"), {}, seen).Alike;
+  ASSERT_EQ(alike.size(), 1U);
+  EXPECT_EQ(alike[0].Other, SeenAddress("son@x.example"));
+
+  TDataList customers;
+  customers.LoadFromText("id\temail\tName\n1001\told@x.example\tIda Kurz\n");
+  NormaliseColumns(customers, {});
+  MeetPeople(customers, {}, seen);
+  customers.LoadFromText("id\temail\tName\n1001\told@x.example\tIda Kurz\n1002\tiris@x.example\tI. Kurz\n");
+  NormaliseColumns(customers, {});
+  EXPECT_THAT(MeetPeople(customers, {}, seen).Alike, testing::SizeIs(0)) << "they have other numbers";
+}
+
 /// The shop's list has the new address, and he answers from the one that got the newsletter.
 TEST_F(Blacklists, WhoAnswersFromHisFormerAddressIsAskedAbout) {
   Open();
@@ -762,6 +838,27 @@ TEST_F(Blacklists, WhoSaysNoFromAnotherAddressIsKnownByHisSignature) {
   EXPECT_TRUE(blocked->IsInBlackList("carla@x.example"));
   EXPECT_FALSE(blocked->IsInBlackList("ben@x.example"));
   lists.CreateRowlists(true); // asks nothing more
+}
+
+TEST_F(Blacklists, ANoMeetsItsPersonHoweverTheNextListWritesHisName) {
+  Open();
+  const std::string header = "Email\tfirst_name\tlast_name\n", path = folder + ListName::DefaultEmails;
+  recipients.ImportText(header + "old@x.example\tMarie-Luise\tvon der Au\n");
+  lists.CreateRowlists(true);
+  AddToBlacklist(path, {"old@x.example"});
+  recipients.ImportText(header + "new@x.example\tM.-L.\tv. d. Au\n");
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("new@x.example"));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("new@x.example")));
+
+  AddToBlacklist(path, {"third@x.example"}); // nobody is there to ask
+  recipients.ImportText(header + "third@x.example\tHans P.\tBaum\n");
+  lists.CreateRowlists(true);
+  recipients.ImportText(header + "fourth@x.example\tHans-Peter\tBaum\n");
+  ask.Answer(Modal::Cancel);
+  EXPECT_THROW(lists.CreateRowlists(true), EAbort);
+  EXPECT_TRUE(ReadRowlists(folder, {path}, {}, Doubtful::Wait).Lists->IsInBlackList("fourth@x.example"));
 }
 
 /// Each newsletter has a new list, and nobody has ever said that somebody moves.

@@ -1,7 +1,9 @@
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnPairs.h"
+#include "recipients/ColumnRules.h"
 #include "recipients/ListImport.h"
+#include "recipients/Namesakes.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
 #include "shared/Strings.h"
@@ -804,7 +806,9 @@ TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
         "Contacto;Email;CP;Ciudad\nSra. Pilar Muñoz;p@x.example;01067;León\n"
         "Sr. Jan García Gil;j@x.example;01001;Vitoria\nDra. Begoña d'Ors Vila;new@x.example;08001;Sabadell\n",
         "Nombre;Apellidos;Email;CP;Ciudad\nPILAR;MUÑOZ;p@x.example;1067;LEON\n"
-        "JAN;GARCIA GIL;j@x.example;1001;VITORIA\nBEGOÑA;D'ORS VILA;new@x.example;8001;SABADELL\n"})
+        "JAN;GARCIA GIL;j@x.example;1001;VITORIA\nBEGOÑA;D'ORS VILA;new@x.example;8001;SABADELL\n",
+        "Nombre;Apellidos;Email;CP;Ciudad\nPilar;Muñoz;p@x.example;01067;León\n"
+        "Jan;GarcíaGil;j@x.example;01001;Vitoria\nBegoña;Dorsvila;new@x.example;08001;Sabadell\n"})
     for (const bool isBack : {false, true}) {
       SCOPED_TRACE(now);
       Open("Email\r\n");
@@ -816,6 +820,23 @@ TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
                   Contains(HasSubstr(isBack ? "old@x.example (new@x.example)" : "new@x.example (old@x.example)")));
       EXPECT_EQ(campaign.SentCount(), 3);
     }
+}
+
+/// At one address: whoever were taken for a successor would get the message again.
+TEST(Namesakes, AreTheSameHoweverTheirNamesAreWritten) {
+  TDataList list;
+  list.LoadFromText("email\tfirst_name\tlast_name\n"
+                    "a@x.example\tJörg\tMüller\na@x.example\tJoerg\tMueller\n"
+                    "a@x.example\tMarie-Luise\tvan den Berg\na@x.example\tMarieluise\tVandenberg\n"
+                    "a@x.example\tHans-Peter\tBaum\na@x.example\tH.-P.\tBaum\n"
+                    "a@x.example\tAnton\tVega\na@x.example\tCarla\tVega\n");
+  NormaliseColumns(list, {});
+  for (int row = 0; row < list.GetCount(); row += 2) {
+    const TRow one = list.Get(row), other = list.Get(row + 1);
+    EXPECT_FALSE(HaveOtherNames(one, other)) << row;
+    EXPECT_EQ(HaveOtherFirstNames(one, other), row == 6) << row;
+    EXPECT_EQ(MayBeOthers(one, other), row == 6) << row;
+  }
 }
 
 /// The shop has seen the message come back in its own mailbox, and the program hasn't.

@@ -21,6 +21,8 @@ uint64_t AddressOf(const TSeenAddress &seen) { return seen.Address & ~TSeenAddre
 
 uint64_t SeenPerson(std::string_view known, SeenBy by) { return (Digest(known) & ~kinds) | static_cast<uint64_t>(by); }
 
+uint64_t InOtherForm(uint64_t person) { return person ^ static_cast<uint64_t>(SeenBy::Short); }
+
 SeenBy KindOfSeen(uint64_t person) { return static_cast<SeenBy>(person & kinds); }
 
 uint64_t SeenAddress(std::string_view who) { return Digest(KeyOfPerson(who)) & ~TSeenAddresses::Beside; }
@@ -67,12 +69,21 @@ std::unordered_set<uint64_t> TSeenAddresses::OthersOf(const std::unordered_set<u
   };
   eachPerson([&](std::span<const TSeenAddress> person) {
     const SeenBy kind = KindOfSeen(person.front().Person);
-    if (kind == SeenBy::AnyNumber || person.size() < 2 || AreMany(kind, person, addresses)) return;
+    const bool isShort = kind == SeenBy::Short;
+    const std::span<const TSeenAddress> others = isShort ? Of(InOtherForm(person.front().Person)) : person;
+    if (kind == SeenBy::AnyNumber || others.size() + isShort < 2 || AreMany(kind, person, addresses) ||
+        AreMany(kind, others, addresses))
+      return;
+    const auto take = [&](const TSeenAddress &one, const TSeenAddress &other) {
+      if (addresses.contains(one.Address) && !(other.Address & Beside) && !addresses.contains(other.Address) &&
+          !different.contains({one.Address, other.Address}))
+        alike.push_back({one.Address, other.Address, kind == SeenBy::Number});
+    };
     for (const TSeenAddress &one : person)
-      for (const TSeenAddress &other : person)
-        if (addresses.contains(one.Address) && !(other.Address & Beside) && !addresses.contains(other.Address) &&
-            !different.contains({one.Address, other.Address}))
-          alike.push_back({one.Address, other.Address, kind == SeenBy::Number});
+      for (const TSeenAddress &other : others) {
+        take(one, other);
+        if (isShort) take(other, one);
+      }
   });
   for (const TAlike &both : alike) numbered[both.One], numbered[both.Other];
   if (!alike.empty())

@@ -30,8 +30,11 @@ struct TAlikePerson {
 };
 
 /// By what somebody is known beside his names. Two who have different numbers are two people, whatever else they share.
-enum class SeenBy : uint8_t { Value = 0, AnyNumber = 1, Number = 2 };
+/// "Short": by a shorter form of his names, which only the whole name of somebody else is compared with.
+enum class SeenBy : uint8_t { Value = 0, AnyNumber = 1, Number = 2, Short = 3 };
 uint64_t SeenPerson(std::string_view known, SeenBy by);
+/// Of SeenBy::Short and SeenBy::Value: the same as the other one.
+uint64_t InOtherForm(uint64_t person);
 SeenBy KindOfSeen(uint64_t person);
 /// Of an address or of its key.
 uint64_t SeenAddress(std::string_view who);
