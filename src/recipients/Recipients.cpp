@@ -10,6 +10,7 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/RowsWhere.h"
+#include "data/SentState.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/FilledColumns.h"
 #include "recipients/GoneLinks.h"
@@ -223,8 +224,11 @@ std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const 
 /// `which` tells whom it is about. Enter means No.
 bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
   const int sent = List().GetFieldByContent(ContentKind::Sent);
-  const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
-  const char *question = hasSent ? questionIfSent : "qsDeleteThem";
+  const bool haveReceived = std::ranges::any_of(rows, [&](const TRow &row) {
+    const SentState state = ReadSentState(row.GetField(sent));
+    return state == SentState::Sent || state == SentState::Abuse; // whose message came back has none
+  });
+  const char *question = haveReceived ? questionIfSent : "qsDeleteThem";
   const bool isBeingSent = TSendRecord::IsInUse(campaign_.RecordPlaces()); // by a colleague, with the list as it was
   const std::string about = which + (isBeingSent ? "||" + Loc("qsDeleteWhileSent") : "");
   const char *const between = about.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
@@ -435,7 +439,7 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   bool isMet = false;
   History.Follow([&] {
     if (!ofRun.empty()) campaign_.Reached.Reach(List(), ofRun);
-    isMet = MeetRecord([this](std::string_view address) {
+    isMet = MeetRecord(campaign_.Reached, List(), [this](std::string_view address) {
       const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
       return isListed(AddressLists.IsInAbusesList)   ? SentState::Abuse
              : isListed(AddressLists.IsInBounceList) ? SentState::Bounced
@@ -485,15 +489,21 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
   bool isMet = false;
   History.Follow([&] { // the platform tells of them while people are at work
     campaign_.Reached.Free(List(), addresses);
-    isMet = MeetRecord();
+    isMet = MeetRecord(campaign_.Reached, List());
   });
   return isMet && SaveList(before);
 }
 
 void TRecipients::ReachElsewhere(std::span<const std::string> addresses) {
   History.Follow([&] {
-    campaign_.Reached.ReachElsewhere(List(), addresses);
-    MeetRecord();
+    TReachedPeople reached = campaign_.Reached;
+    TDataList list = List();
+    RunLong("qsCheckingRecipients", list.GetCount(), [&](TProgress *) {
+      reached.ReachElsewhere(list, addresses);
+      MeetRecord(reached, list);
+    });
+    campaign_.Reached = std::move(reached);
+    List() = std::move(list);
   });
   campaign_.SetDirty(true);
   emit DestFileChanged();
@@ -502,16 +512,16 @@ void TRecipients::ReachElsewhere(std::span<const std::string> addresses) {
 void TRecipients::ShowFates(const TReachedPeople::TFateOf &fateOf) {
   const TEdited before = Edited();
   History.Follow([&] {
-    if (campaign_.Reached.ShowFates(List(), fateOf)) MeetRecord();
+    if (campaign_.Reached.ShowFates(List(), fateOf)) MeetRecord(campaign_.Reached, List());
   });
   SaveList(before);
 }
 
-bool TRecipients::MeetRecord(const TReachedPeople::TStateOf &stateOf) {
+bool TRecipients::MeetRecord(TReachedPeople &reached, TDataList &list, const TReachedPeople::TStateOf &stateOf) {
   if (!campaign_.Record) return true;
   try {
     campaign_.Record->Follow(campaign_.Preferences.Letter());
-    campaign_.Reached.MeetRecord(*campaign_.Record, List(), stateOf);
+    reached.MeetRecord(*campaign_.Record, list, stateOf);
     return true;
   } catch (const ETovarelle &error) {
     ask_.Tell(error.what(), Picture::Error);

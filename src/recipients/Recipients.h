@@ -115,7 +115,7 @@ private:
   void FollowLinks();
   void FollowReached();
   TEdited Edited() const { return {campaign_.IsDirty(), List().IsDirty()}; }
-  bool MeetRecord(const TReachedPeople::TStateOf &stateOf = {});
+  bool MeetRecord(TReachedPeople &reached, TDataList &list, const TReachedPeople::TStateOf &stateOf = {});
   bool SaveList(TEdited before);
   /// Nothing when the person stops it.
   std::optional<TMarks> MarksBy(unsigned rules);

@@ -328,25 +328,29 @@ bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
   const TElsewhere before = campaign.Record ? ReadElsewhere() : TElsewhere();
   if (before.empty()) return true;
-  TElsewhere all = before;
-  const auto addressOf = [](const std::string &line) { return line.substr(0, line.find('\t')); };
-  const auto keyOf = [&](const std::string &line) { return KeyOfAddress(addressOf(line), campaign.Recipients); };
-  std::vector<std::string> free;
-  for (auto &[message, people] : all) {
-    std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
-      return !campaign.Reached.Has(keyOf(address)) || campaign.Record->LettersTo(keyOf(address)) > 0;
-    });
-    std::unordered_set<std::string> stay; // where they are
+  std::map<std::string, std::vector<std::string>> having; // by message, where they are
+  for (const auto &[message, people] : before)
     if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_))
-      for (std::string &key : WhoWouldGetItAgain(session_, {message}, true)) stay.insert(std::move(key));
-    const auto isFree = [&](const std::string &line) { // a colleague's computer may not know of his other address
-      const size_t tab = line.find('\t');
-      return !stay.contains(keyOf(line)) && (tab == line.npos || !stay.contains(line.substr(tab + 1)));
-    };
-    for (const std::string &line : people)
-      if (isFree(line)) free.push_back(addressOf(line));
-    std::erase_if(people, isFree);
-  }
+      having[message] = WhoWouldGetItAgain(session_, {message}, true);
+  TElsewhere all = before;
+  std::vector<std::string> free;
+  RunLong(false, [&](TProgress *) {
+    const auto addressOf = [](const std::string &line) { return line.substr(0, line.find('\t')); };
+    const auto keyOf = [&](const std::string &line) { return KeyOfAddress(addressOf(line), campaign.Recipients); };
+    for (auto &[message, people] : all) {
+      std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
+        return !campaign.Reached.Has(keyOf(address)) || campaign.Record->LettersTo(keyOf(address)) > 0;
+      });
+      const std::unordered_set<std::string_view> stay(having[message].begin(), having[message].end());
+      const auto isFree = [&](const std::string &line) { // a colleague's computer may not know of his other address
+        const size_t tab = line.find('\t');
+        return !stay.contains(keyOf(line)) && (tab == line.npos || !stay.contains(line.substr(tab + 1)));
+      };
+      for (const std::string &line : people)
+        if (isFree(line)) free.push_back(addressOf(line));
+      std::erase_if(people, isFree);
+    }
+  });
   if (!free.empty() && !recipients_.FreePeople(free)) return false;
   if (all != before) KeepElsewhere(all);
   return true;
@@ -357,20 +361,27 @@ bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
   TCampaign &campaign = session_.Campaign;
   order_.SameMessage = std::make_shared<TSameMessage>(session_);
-  std::vector<std::string> others = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_));
-  std::vector<TMovedPerson> moved = WhoHasItAtFormerAddress(session_);
-  const auto getsNothing = [this](const std::string &address) { return !MayBeWrittenTo(address, order_.Lists.get()); };
-  std::erase_if(others, getsNothing);
-  std::erase_if(moved, [&](const TMovedPerson &person) { return getsNothing(person.Address); });
-  std::vector<std::string> people = others;
-  for (const TMovedPerson &person : moved) people.push_back(person.Address);
+  std::vector<std::string> others, people;
+  std::vector<TMovedPerson> moved;
+  bool hasOthers = false;
+  RunLong(false, [&, keys = WhoWouldGetItAgain(session_), list = campaign.Recipients](TProgress *) {
+    const auto getsNothing = [this](const std::string &address) {
+      return !MayBeWrittenTo(address, order_.Lists.get());
+    };
+    others = AddressesOf(list, keys);
+    moved = WhoHasItAtFormerAddress(session_, list);
+    std::erase_if(others, getsNothing);
+    std::erase_if(moved, [&](const TMovedPerson &person) { return getsNothing(person.Address); });
+    people = others;
+    for (const TMovedPerson &person : moved) people.push_back(person.Address);
+    hasOthers = !people.empty() && WritesToOthersThan(list, people);
+  });
   if (people.empty()) return true;
   using TActs = std::vector<std::string>;
   // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
   const std::vector<std::string> campaigns = CampaignsWithMessage(session_);
   const std::string by =
       campaigns.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
-  const bool hasOthers = WritesToOthersThan(people);
   const TAct act = AskAct(
       session_.Ask,
       {.text = LocFormat(hasOthers ? "qsSendSameToSome" : "qsSendSameAgain", people.size(), NamesOf(people) + by),
@@ -384,27 +395,29 @@ bool TSendChecks::MayRepeat() {
   }
   if (!moved.empty()) recipients_.StayReached(moved);
   if (others.empty()) return CountPeople();
-  const std::unordered_set<std::string> reached = WhoHasItElsewhere(session_);
-  std::map<std::string, std::string> reachedAt; // keys of their other addresses
-  for (const auto &[former, address] : PeopleAtOneAddress(session_.Folders.Blacklists)) {
-    const std::string key = KeyOfAddress(address, campaign.Recipients);
-    if (reached.contains(former)) reachedAt[key] = former;
-    if (reached.contains(key)) reachedAt[former] = key;
-  }
-  TElsewhere all = ReadElsewhere();
-  std::vector<std::string> &ofMessage = all[DigestOfMessage(session_)];
-  for (const std::string &address : others) {
-    const std::string key = KeyOfAddress(address, campaign.Recipients);
-    const auto other = reached.contains(key) ? reachedAt.end() : reachedAt.find(key);
-    ofMessage.push_back(address + (other == reachedAt.end() ? "" : "\t" + other->second));
-  }
-  KeepElsewhere(all);
+  std::unordered_set<std::string> elsewhere = WhoHasItElsewhere(session_);
+  RunLong(false, [&, message = DigestOfMessage(session_)](TProgress *) {
+    const std::unordered_set<std::string> reached = std::move(elsewhere); // a million go in this thread, too
+    std::map<std::string, std::string> reachedAt;                         // keys of their other addresses
+    for (const auto &[former, address] : PeopleAtOneAddress(session_.Folders.Blacklists)) {
+      const std::string key = KeyOfAddress(address, campaign.Recipients);
+      if (reached.contains(former)) reachedAt[key] = former;
+      if (reached.contains(key)) reachedAt[former] = key;
+    }
+    TElsewhere all = ReadElsewhere();
+    std::vector<std::string> &ofMessage = all[message];
+    for (const std::string &address : others) {
+      const std::string key = KeyOfAddress(address, campaign.Recipients);
+      const auto other = reached.contains(key) ? reachedAt.end() : reachedAt.find(key);
+      ofMessage.push_back(address + (other == reachedAt.end() ? "" : "\t" + other->second));
+    }
+    KeepElsewhere(all);
+  });
   recipients_.ReachElsewhere(others);
   return CountPeople();
 }
 
-bool TSendChecks::WritesToOthersThan(const std::vector<std::string> &people) const {
-  const TDataList &list = session_.Campaign.Recipients;
+bool TSendChecks::WritesToOthersThan(const TDataList &list, const std::vector<std::string> &people) const {
   const int email = list.GetFieldByContent(ContentKind::Email);
   const std::unordered_set<std::string_view> known(people.begin(), people.end());
   TRecipientWalk walk(list, order_.Tests, false, order_.Lists);
@@ -571,6 +584,12 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
   return result;
 }
 
+void TSendChecks::RunLong(bool canStop, const std::function<void(TProgress *)> &work) const {
+  constexpr int longList = 50'000; // shorter ones take a moment only
+  if (session_.Campaign.Recipients.GetCount() < longList) return work(nullptr);
+  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), canStop, [&](TProgress &progress) { work(&progress); });
+}
+
 /// Who gets it at both: the former address may be his father's.
 static std::optional<std::vector<bool>> ChooseBoth(const std::vector<TAtBothAddresses> &people, TAsk &ask) {
   TTicksQuestion question{.text = Loc("qsSendBothEach"),
@@ -730,15 +749,12 @@ bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &
 bool TSendChecks::CountPeople() {
   const TCampaign &campaign = session_.Campaign;
   TQualification qualities(rules_ ? &*rules_ : nullptr);
-  const auto count = [&, people = campaign.Recipients,
-                      most = IsTest() ? 0 : campaign.Preferences.MaxCount](TProgress *progress) {
-    TRecipientWalk walk(people, order_.Tests, IsTest(), order_.Lists);
-    order_.Numbers.TotalDest = CountDest(walk, most, &qualities, progress, people.GetCount());
-  };
   order_.People = campaign.Recipients;
-  constexpr int longList = 50'000; // shorter ones take a moment only
-  if (campaign.Recipients.GetCount() < longList) count(nullptr);
-  else session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true, [&](TProgress &progress) { count(&progress); });
+  RunLong(true,
+          [&, people = campaign.Recipients, most = IsTest() ? 0 : campaign.Preferences.MaxCount](TProgress *progress) {
+            TRecipientWalk walk(people, order_.Tests, IsTest(), order_.Lists);
+            order_.Numbers.TotalDest = CountDest(walk, most, &qualities, progress, people.GetCount());
+          });
   if (order_.Numbers.TotalDest == 0) {
     // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
     const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();

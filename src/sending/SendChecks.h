@@ -73,7 +73,7 @@ private:
   TElsewhere ReadElsewhere() const;
   void KeepElsewhere(const TElsewhere &people) const;
   bool MayRepeat();
-  bool WritesToOthersThan(const std::vector<std::string> &people) const;
+  bool WritesToOthersThan(const TDataList &list, const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   /// At the former address and at the new one.
   bool MayWriteToBoth();
@@ -81,6 +81,8 @@ private:
   bool MayWriteToAlike();
   bool CheckRows();
   TRecipientPassResult LookAtRows(bool canStop);
+  /// Of a long list behind a window, on another thread: `work` gets copies of what windows show.
+  void RunLong(bool canStop, const std::function<void(TProgress *)> &work) const;
   bool JudgeRows(const TRecipientPassResult &result);
   void Mark(const std::vector<TRowId> &rows);
   bool AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion);

@@ -65,16 +65,20 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
       if (!returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
     });
   };
-  ReadRecords(session, records, [&] { std::ranges::for_each(records, read); });
+  std::ranges::for_each(records, read);
   return people;
 }
 
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
   const std::vector<std::string> message = DigestsOfMessage(session);
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
-  if (records.empty()) return {};
-  return PeopleOfRecords(session, records, message,
-                         TReturnedMails(session.Folders.Campaigns, session.Folders.Blacklists, records));
+  std::unordered_set<std::string> people;
+  if (!records.empty())
+    ReadRecords(session, records, [&] {
+      const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
+      people = PeopleOfRecords(session, records, message, returned);
+    });
+  return people;
 }
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
@@ -86,24 +90,30 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   const TCampaign &campaign = session.Campaign;
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   if (!campaign.Record || records.empty()) return {};
-  const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
-  std::unordered_set<std::string> people = PeopleOfRecords(session, records, message, returned);
-  std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
-  if (people.empty()) return {};
-  std::unordered_set<std::string> all = people; // with their other addresses
-  const auto reachAt = [&](const std::string &other, const std::string &reached) {
-    if (people.contains(reached) && (areMarked || !campaign.Reached.Has(other)) && !returned.HasPerhaps(reached))
-      all.insert(other);
-  };
-  for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
-    const std::string key = KeyOfAddress(address, campaign.Recipients);
-    reachAt(key, former); // the list is newer than that of the other campaign
-    reachAt(former, key); // or older
-  }
-  return {all.begin(), all.end()};
+  std::vector<std::string> keys;
+  ReadRecords(session, records, [&] {
+    const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
+    std::unordered_set<std::string> people = PeopleOfRecords(session, records, message, returned);
+    std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
+    if (people.empty()) return;
+    std::unordered_set<std::string> others; // their other addresses
+    const auto reachAt = [&](const std::string &other, const std::string &reached) {
+      if (people.contains(reached) && !people.contains(other) && (areMarked || !campaign.Reached.Has(other)) &&
+          !returned.HasPerhaps(reached))
+        others.insert(other);
+    };
+    for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
+      const std::string key = KeyOfAddress(address, campaign.Recipients);
+      reachAt(key, former); // the list is newer than that of the other campaign
+      reachAt(former, key); // or older
+    }
+    keys.assign(people.begin(), people.end());
+    keys.insert(keys.end(), others.begin(), others.end());
+  });
+  return keys;
 }
 
-std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
+std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
   const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, std::span(&campaign.Id, 1));
@@ -118,23 +128,21 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
       moved.emplace(key, TFormer{former, isBack});
   };
   for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
-    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    const std::string key = KeyOfAddress(address, list);
     find(key, former, false);
     find(former, key, true);
   }
   if (moved.empty()) return {};
   std::vector<TMovedPerson> people;
-  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email),
-            sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent);
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
   std::unordered_map<std::string, TRow> there; // at the former addresses
   for (const auto &[key, former] : moved) there[former.Key];
-  for (const TRow row : campaign.Recipients.Rows())
-    if (const auto at = there.find(KeyOfAddress(row.GetField(email), campaign.Recipients)); at != there.end())
-      at->second = row;
-  for (const TRow row : campaign.Recipients.Rows()) {
+  for (const TRow row : list.Rows())
+    if (const auto at = there.find(KeyOfAddress(row.GetField(email), list)); at != there.end()) at->second = row;
+  for (const TRow row : list.Rows()) {
     const std::string address(row.GetField(email));
     if (IsSent(row, sent)) continue; // he was asked about with an import
-    const auto person = moved.extract(KeyOfAddress(address, campaign.Recipients));
+    const auto person = moved.extract(KeyOfAddress(address, list));
     if (!person) continue;
     const TRow other = there[person.mapped().Key];
     const bool isSuccessor = (person.mapped().IsBack && other && HaveOtherNames(row, other)) ||

@@ -27,8 +27,9 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// Who has got the message with these digests, or will get it as planned; without `areMarked` only whom nobody has reached here.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
                                             bool areMarked = false);
-/// Who has it from this very campaign. Since then somebody has typed a new address into his row.
-std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session);
+/// Who has it from this very campaign. Since then somebody has typed a new address into his row. `list`: that of the campaign, or
+/// its copy on another thread.
+std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list);
 /// The names of the campaigns that have sent the open one's message, or will.
 std::vector<std::string> CampaignsWithMessage(const TSession &session);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks

@@ -153,6 +153,15 @@ TEST_F(Recipients, DeletingAsksForTheRowsReallyDeleted) {
   EXPECT_EQ(List().GetCount(), 0);
 }
 
+TEST_F(Recipients, WhoseMessageCameBackHasNotReceivedIt) {
+  Open("Email\tEnvoyé\r\na@x.example\t2\r\nb@x.example\t1\r\n");
+  for (const bool hasReceived : {false, true}) {
+    ask.Answer(Modal::No);
+    recipients.DeleteRows({List().Get(hasReceived)});
+    EXPECT_EQ(ask.Asked.back().find("already received") != std::string::npos, hasReceived) << ask.Asked.back();
+  }
+}
+
 // Nobody is written to twice
 
 TEST_F(Recipients, ADeletedDuplicateLeavesItsSentFlagToTheOtherRow) {

@@ -2220,3 +2220,28 @@ TEST_F(SendSession, ACopyThatIsBeingSentIsAwaited) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Mails().size(), 2U);
 }
+
+/// A long list is compared on another thread, behind a window.
+TEST_F(SendSession, OfALongListOnlyThoseGetTheMessageWhomNoCopyHasReached) {
+  struct TWindow : TScriptedAsk {
+    void RunWithProgress(const std::string &caption, bool canStop,
+                         const std::function<void(TProgress &)> &work) override {
+      std::jthread([&] { TScriptedAsk::RunWithProgress(caption, canStop, work); });
+    }
+  } window;
+  constexpr int many = 50'000;
+  MakeList(many);
+  std::vector<std::string> people;
+  for (int i = 1; i < many; ++i) people.push_back(KeyOfAddress(Address(i), list()));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  {
+    TSendRecord copy(RecordPlacesOf(campaign().Folder, NewRecordId()), "", DigestOfMessage(*workspace));
+    copy.Announce(people);
+    copy.Write(people, MessageFate::Arrived);
+  }
+  ask.Progress = &window;
+  ask.Answer(Modal::Yes); // to the others
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Mails().size(), 1U);
+  EXPECT_EQ(campaign().SentCount(), many);
+}
