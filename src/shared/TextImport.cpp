@@ -7,6 +7,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <memory>
+#include <set>
 #include <unicode/uchar.h>
 #include <unicode/ucsdet.h>
 #include <unicode/uscript.h>
@@ -159,17 +160,35 @@ int GuessCodePage(std::string_view bytes) {
   return best;
 }
 
-/// Words that the charsets read differently: people know the names in their lists.
-std::vector<std::string> TellingWords(std::string_view bytes) {
-  constexpr size_t searched = 1 << 20, enough = 3, longest = 24;
+/// Words that the charsets read most differently: people know the names in their lists.
+std::vector<std::string> TellingWords(std::string_view bytes, const std::vector<std::string> &charsets) {
+  constexpr size_t searched = 1 << 20, compared = 50, enough = 3, longest = 24;
   constexpr std::string_view ends = " \t\r\n;,|\"<>()";
   bytes = bytes.substr(0, searched);
-  std::vector<std::string> words;
-  while (!bytes.empty() && words.size() < enough) {
+  std::vector<std::string> found, words;
+  std::set<std::string> letters; // those that charsets may read differently
+  while (!bytes.empty() && found.size() < compared) {
     const std::string word(bytes.substr(0, bytes.find_first_of(ends)));
     bytes.remove_prefix(std::min(word.size() + 1, bytes.size()));
-    const bool isTelling = word.size() > 1 && word.size() <= longest && !IsAscii(word);
-    if (isTelling && std::find(words.begin(), words.end(), word) == words.end()) words.push_back(word);
+    if (word.size() < 2 || word.size() > longest || IsAscii(word)) continue;
+    std::string ofWord = word;
+    std::erase_if(ofWord, [](char c) { return IsAscii({&c, 1}); });
+    if (letters.insert(ofWord).second) found.push_back(word);
+  }
+  std::vector<std::string> readings(charsets.size());
+  const auto read = [&](size_t charset, const std::string &word) {
+    return readings[charset] + ' ' + DecodeText(word, GetCodepageFromCharset(charsets[charset]));
+  };
+  while (!found.empty() && words.size() < enough) {
+    size_t best = 0, most = 0;
+    for (size_t i = 0; i < found.size(); ++i) {
+      std::set<std::string> different;
+      for (size_t charset = 0; charset < charsets.size(); ++charset) different.insert(read(charset, found[i]));
+      if (different.size() > most) best = i, most = different.size();
+    }
+    for (size_t charset = 0; charset < charsets.size(); ++charset) readings[charset] = read(charset, found[best]);
+    words.push_back(found[best]);
+    found.erase(found.begin() + static_cast<std::ptrdiff_t>(best));
   }
   return words;
 }
@@ -201,11 +220,11 @@ std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
   charsets.insert(charsets.end(), std::begin(OldCharsets), std::end(OldCharsets));
   for (const auto &[name, codePage] : UserCodePages()) charsets.push_back(name);
   const int guess = GuessCodePage(bytes);
-  const std::vector<std::string> words = TellingWords(bytes);
   std::erase_if(charsets, [&](const std::string &charset) {
     const int codePage = GetCodepageFromCharset(charset);
     return codePage != guess && ReadsInvisible(bytes, codePage);
   });
+  const std::vector<std::string> words = TellingWords(bytes, charsets);
   TChoiceQuestion question{.text = Loc("qsEncodingSelectOrEdit"), .picture = Picture::Question};
   for (const std::string &charset : charsets) {
     if (GetCodepageFromCharset(charset) == guess) question.chosen = static_cast<int>(question.choices.size());

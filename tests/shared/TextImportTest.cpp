@@ -86,6 +86,12 @@ TEST(TextImportTest, OtherwiseThePersonChooses) {
   for (const std::string &choice : reader.choices) central += choice.find("Příjmení") != std::string::npos;
   EXPECT_EQ(central, 1) << "the other would lose the letter";
 
+  // Central Europe has "é" in the same place, but not "ã".
+  StreamConvertCodePageToUnicode("Andr\xE9;Ren\xE9;Jos\xE9;Zo\xE9;Jo\xE3o", false, reader);
+  for (const char *word : {"João", "Joăo"})
+    EXPECT_TRUE(
+        std::ranges::any_of(reader.choices, [&](const auto &choice) { return choice.find(word) != choice.npos; }));
+
   TScriptedAsk person;
   person.AnswerChoice(IndexOfCharset("UTF-8"));
   person.Answer(Modal::No); // characters would be lost: choose again
