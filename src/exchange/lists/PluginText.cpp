@@ -3,9 +3,13 @@
 #include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include "shared/SheetFormulas.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <bit>
 #include <fstream>
+#include <string>
+#include <vector>
 
 static_assert(std::endian::native == std::endian::little); // as the file has its letters
 
@@ -71,7 +75,12 @@ bool TPluginText::CopyOldFile() {
   return length > 0;
 }
 
-void TPluginText::AddRecord(std::span<const std::string_view> values) { AddRecord(values, options_.Quotes); }
+void TPluginText::AddRecord(std::span<const std::string_view> values) {
+  if (std::ranges::none_of(values, MayActInSheets)) return AddRecord(values, options_.Quotes);
+  std::vector<std::string> texts;
+  for (const std::string_view value : values) texts.push_back((MayActInSheets(value) ? "'" : "") + std::string(value));
+  AddRecord(std::vector<std::string_view>(texts.begin(), texts.end()), options_.Quotes);
+}
 
 void TPluginText::AddRecord(std::span<const std::string_view> values, QuoteStyle quotes) {
   bool isFirst = true;

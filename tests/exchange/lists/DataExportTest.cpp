@@ -83,6 +83,20 @@ TEST_F(DataExport, TextsComeBackTheSame) {
   }
 }
 
+/// A stranger has typed them into a form, and the spreadsheet of whoever opens the file would run them.
+TEST_F(DataExport, FormulasThatActLeaveAsTexts) {
+  table = {};
+  table.InsertColumn(-1, FieldType::Str, ContentKind::None, "Nom");
+  for (const char *value : {"=cmd|'/C calc'!A0", "@SUM(1)", "-HYPERLINK (\"http://x.example\")", "'=a|b",
+                            "+49 (0)30 12", "-", "=1+1", "@anna", "O'Neil (Bob)"})
+    table.AddLine(value);
+  columns = {{0, "Nom"}};
+  ASSERT_TRUE(Export(ExportFormat::Csv, {}, {0, 1, 2, 3, 4, 5, 6, 7, 8}));
+  EXPECT_EQ(Written(),
+            "Nom\r\n'=cmd|'/C calc'!A0\r\n'@SUM(1)\r\n\"'-HYPERLINK (\"\"http://x.example\"\")\"\r\n''=a|b\r\n"
+            "+49 (0)30 12\r\n-\r\n=1+1\r\n@anna\r\nO'Neil (Bob)\r\n");
+}
+
 TEST_F(DataExport, AddressesLeaveAsPeopleWriteThem) {
   table = {};
   table.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
