@@ -429,13 +429,13 @@ std::string KeyOfRow(const TRow &row, std::string_view address, const TDataList 
 
 /// When the campaign got its people. Older ones don't say so: then they may have them since they were made.
 int64_t MomentOf(const TCampaignPreferences &settings) {
-  // Nobody knows more than what is true today, whatever the file of somebody else says.
+  // Nobody knows more than what is true today, whatever the file of somebody else says, or a wrong clock.
   if (!settings.PeopleSince.empty()) return std::min<int64_t>(converttoint(settings.PeopleSince), MomentNow());
   std::array<int, 5> made{};
   std::ranges::transform(DecodeCampaignID(settings.CampaignId), made.begin(),
                          [](const std::string &part) { return static_cast<int>(converttoint(part)); });
   const TDateTime date(made[0], made[1], made[2], made[3], made[4]);
-  return date ? LocalToUTC(date).Milliseconds() : 0;
+  return date ? std::min<int64_t>(LocalToUTC(date).Milliseconds(), MomentNow()) : 0;
 }
 
 std::string FirstValuesOf(const TRow &row) {

@@ -21,7 +21,10 @@ TDateTime DateOfId(const std::string &id) {
   if (id == TCampaignPreferences::SampleId) return {}; // it was made nowhere
   const auto parts = DecodeCampaignID(id);
   const auto number = [&](size_t part) { return static_cast<int>(converttoint(parts[part])); };
-  return parts[0].empty() ? TDateTime() : TDateTime(number(0), number(1), number(2), number(3), number(4));
+  if (parts[0].empty()) return {};
+  const TDateTime date(number(0), number(1), number(2), number(3), number(4));
+  constexpr int day = 24 * 60;                                         // a colleague's may be hours ahead
+  return date > IncMinute(TDateTime::Now(), day) ? TDateTime() : date; // the clock of that computer was wrong
 }
 
 void SortByName(std::vector<TCampaignEntry> &campaigns) {

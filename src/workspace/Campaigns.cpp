@@ -970,8 +970,9 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
     }
     if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
   }
-  const std::string last = w_.Program.LastCampaign;
-  if (last.empty() || !DirectoryExists(last) || !w_.Folders.IsInCampaignFolder(last)) return AskWhatToOpen();
+  std::string last = w_.Program.LastCampaign;
+  if (!last.empty() && !DirectoryExists(last)) last = Unsaved().RenamedSince(last);
+  if (last.empty() || !w_.Folders.IsInCampaignFolder(last)) return AskWhatToOpen();
   OpensAtNextStart(w_, "");
   LoadCampaign(last);
   OpensAtNextStart(w_, w_.Program.LastCampaign);

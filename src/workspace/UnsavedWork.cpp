@@ -28,6 +28,14 @@ bool LiesThere(const std::string &folder, const std::string &id) {
   }
 }
 
+/// Where the campaign lies that was renamed since; empty without one.
+std::string NewPlaceOf(const TUnsavedCopy::TNote &note, const std::string &campaignsFolder) {
+  if (LiesThere(note.Folder, note.Id)) return "";
+  for (const TCampaignEntry &campaign : GetCampaigns(campaignsFolder))
+    if (std::string folder = campaignsFolder + campaign.Name + "/"; LiesThere(folder, note.Id)) return folder;
+  return "";
+}
+
 } // namespace
 
 TUnsavedWork::TUnsavedWork(TWorkspace &workspace) : w_(workspace) {
@@ -220,16 +228,19 @@ bool TUnsavedWork::MakeCampaignOf(const TUnsavedCopy &left) {
   return w_.Campaigns.CreateFromUnsaved(whole);
 }
 
+std::string TUnsavedWork::RenamedSince(const std::string &folder) const {
+  for (const auto &left : TUnsavedCopy::Left(w_.Folders.ApplicationData()))
+    if (left->Note().Folder == folder) return NewPlaceOf(left->Note(), w_.Folders.Campaigns);
+  return "";
+}
+
 void TUnsavedWork::OfferOfDeleted() {
   for (const auto &left : TUnsavedCopy::Left(w_.Folders.ApplicationData())) {
     const TUnsavedCopy::TNote &note = left->Note();
     const std::string campaigns = FolderAbove(note.Folder);
     if (StateOfDisk(note.Folder) != DiskState::There || !DirectoryExists(campaigns) || LiesThere(note.Folder, note.Id))
       continue;
-    if (std::ranges::any_of(GetCampaigns(w_.Folders.Campaigns), [&](const TCampaignEntry &campaign) {
-          return LiesThere(w_.Folders.Campaigns + campaign.Name + "/", note.Id); // it was renamed
-        }))
-      continue;
+    if (!NewPlaceOf(note, w_.Folders.Campaigns).empty()) continue;
     const char *text = left->HasPeople() ? "qsUnsavedOfDeleted" : "qsUnsavedWithoutPeople";
     const TAct act =
         AskAct(w_.Ask, {.text = LocFormat(text, LastFolder(note.Folder), DateAndTimeInWords(note.Time), note.People),

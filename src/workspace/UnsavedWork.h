@@ -41,6 +41,8 @@ public:
   void Offer();
   /// The same for campaigns that have been deleted since: their copy can become a new one.
   void OfferOfDeleted();
+  /// Where the campaign of this folder lies by now, when it has such work and was renamed; else empty.
+  std::string RenamedSince(const std::string &folder) const;
 
 signals:
   /// Windows that keep words of their own put them where they belong now.

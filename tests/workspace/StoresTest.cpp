@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/Record.h"
+#include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/CampaignList.h"
@@ -50,12 +51,15 @@ TEST(CampaignList, NamesDatesAndSummaries) {
             "[Others]\nCampaignID=07D8021D0B29\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
   WriteFile(disk / "Automne/Preferences.ini",
             "[Others]\nCampaignID=" + std::string(TCampaignPreferences::SampleId) + "\n");
+  ForcePath(disk / "Zukunft");
+  WriteFile(disk / "Zukunft/Preferences.ini", "[Others]\nCampaignID=" + EncodeDateID(TDateTime(2999, 1, 1)) + "\n");
   const auto campaigns = GetCampaigns(disk.Path(), disk / "open/");
   std::vector<std::string> names;
   for (const auto &campaign : campaigns) names.push_back(campaign.Name);
-  EXPECT_THAT(names, ElementsAre("Automne", "été", "zéro"));
+  EXPECT_THAT(names, ElementsAre("Automne", "été", "zéro", "Zukunft"));
   EXPECT_FALSE(campaigns[0].Date) << "the example was made nowhere";
   EXPECT_EQ(campaigns[1].Date, TDateTime(2008, 2, 29, 11, 41));
+  EXPECT_FALSE(campaigns[3].Date) << "a clock was wrong";
   const TCampaignSummary summary = SummaryOf(disk / "été/");
   EXPECT_EQ(summary.DestCount, 12);
   EXPECT_EQ(summary.SendCount, 7);

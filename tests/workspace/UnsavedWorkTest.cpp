@@ -192,7 +192,8 @@ TEST_F(UnsavedWork, FollowsARenamedCampaignAndOutlivesADeletedOne) {
   EndAndStart();
   Campaigns().Unsaved().OfferOfDeleted(); // it isn't
   ask.Answer(Modal::Yes);
-  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("April")));
+  Campaigns().OpenAtStart({});
+  ASSERT_EQ(Campaign().Folder, Folder("April"));
   EXPECT_THAT(Html(), HasSubstr("Mine"));
   EXPECT_EQ(workspace->Watch.Look(), TCampaignWatch::Found::Nothing);
   workspace.reset();
