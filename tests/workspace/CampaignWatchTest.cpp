@@ -248,7 +248,7 @@ TEST_F(CampaignWatch, FilesOfAnotherHandAreAskedAboutOnce) {
   change("1", "2");
   ask.Answer(TAnswer{.button = Modal::Cancel, .closed = true});
   EXPECT_FALSE(other.Campaigns.SaveCampaign());
-  EXPECT_THAT(ask.Asked, Contains(HasSubstr("no longer those that you opened")));
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("was changed elsewhere")));
   ask.Answer(Modal::No); // "Keep the other version"
   EXPECT_TRUE(other.Campaigns.SaveCampaign());
   EXPECT_EQ(other.Campaign.Content.GetText(), "1");
@@ -564,7 +564,7 @@ TEST_F(SyncedCampaign, WhatSomebodyHasWrittenOverUnseenIsAskedAbout) {
   Bring(bobs, anns);
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(workspace->Watch.Look(), Found::Undecided);
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("no longer those that you opened"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("was changed elsewhere"));
   EXPECT_EQ(Campaign().Content.GetText(), "Howdy");
 }
 

@@ -522,7 +522,7 @@ TEST_F(RecipientsPage, WhoDecidesLaterAboutAColleaguesCampaignIsLeftInPeace) {
   ask.Answer(Modal::Cancel);
   colleague.LetGo();
   EXPECT_TRUE(isAsked(2));
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("no longer those that you opened"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("was changed elsewhere"));
   EXPECT_FALSE(isAsked(3));
   EXPECT_EQ(List().Get(0).GetField(1), "typed");
 }

@@ -181,7 +181,7 @@ TEST_F(SharedCampaign, WhoGotItTwiceFromTwoCopiesOfTheFolderIsNamedOnBothCompute
   ask.Answer(Modal::No); // his own limit is given up
   workspace->Watch.Start([] { return true; });
   EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > 1; }));
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("no longer those that you opened"), names));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("was changed elsewhere"), names));
   EXPECT_EQ(campaign().SentCount(), 4);
 
   for (const bool isTold : {false, true}) {
