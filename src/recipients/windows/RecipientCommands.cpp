@@ -209,9 +209,10 @@ void TRecipientCommands::DeleteChosenRows() {
 
 /// Who ticks people and clicks "Delete" means them, but the cell that is chosen may be meant, too.
 void TRecipientCommands::DeleteSelection() {
-  if (Grid().GetSelectMode() == SelectMode::Column) return DeleteColumn();
+  if (Grid().GetSelectMode() == SelectMode::Column && Grid().GetSelectedCol()) return DeleteColumn();
   const std::vector<TRow> marked = Grid().View().MarkedRows(), chosen = Grid().SelectedRows();
-  if (Grid().GetSelectMode() == SelectMode::Rows || marked.empty() || marked == chosen) return DeleteChosenRows();
+  const bool areRows = Grid().GetSelectMode() == SelectMode::Rows && !chosen.empty(); // an import leaves none chosen
+  if (areRows || marked.empty() || marked == chosen) return DeleteChosenRows();
   const auto isMarked = [this](const TRow &row) { return Grid().View().IsMarked(row); };
   if (std::ranges::all_of(chosen, isMarked)) return DeleteMarked(); // a tick chooses its row, too
   const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsDeleteWhich", static_cast<int>(marked.size())),

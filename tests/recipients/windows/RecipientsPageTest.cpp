@@ -364,7 +364,12 @@ TEST_F(RecipientsPage, KeysTakeBackWhatWasDoneAndTypedTextFirst) {
 
 TEST_F(RecipientsPage, TheButtonDeletesThoseWhoAreTicked) {
   Open("Email\tNom\r\na@x.example\tAnn\r\nb@y.example\tBob\r\nc@x.example\tCarl\r\n");
+  workspace.Recipients.ImportText("Email\tNom\r\na@x.example\tAnn\r\nb@y.example\tBob\r\nc@x.example\tCarl\r\n");
+  QCoreApplication::processEvents();
   for (const int row : {0, 1}) List().Get(row).SetFlag(RowFlag::Marked, true);
+  ask.Answer(Modal::No);
+  Run("Supprimerlaslection1");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Recipients to delete from the list: 2.")) << "nothing else is chosen";
   Grid().SetSelectedRow(1);
   ask.Answer(Modal::No);
   Run("Supprimerlaslection1");
