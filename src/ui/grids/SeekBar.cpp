@@ -64,7 +64,9 @@ TSeekBar::TSeekBar(TDataView &grid)
   typing_->setSingleShot(true);
   connect(typing_, &QTimer::timeout, this, &TSeekBar::Start);
   connect(text_, &QLineEdit::textChanged, this, &TSeekBar::TextChanged);
-  connect(text_, &QLineEdit::returnPressed, this, &TSeekBar::Start);
+  connect(text_, &QLineEdit::returnPressed, this, [this] { // typing has found the first one
+    if (!next_->isEnabled() || !SeekDest(false)) Start();
+  });
   connect(go_, &QToolButton::clicked, this, &TSeekBar::Start);
   connect(next_, &QToolButton::clicked, this, [this] { SeekDest(false); });
   connect(close, &QToolButton::clicked, this, &TSeekBar::Closed);

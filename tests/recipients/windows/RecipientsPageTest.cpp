@@ -395,6 +395,13 @@ TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   EXPECT_EQ(Grid().GetSelectedRow(), 0);
   next->click();
   EXPECT_EQ(Grid().GetSelectedRow(), 2);
+  text->setText("x.exa");
+  ASSERT_TRUE(WaitUntil([&] { return next->isEnabled(); }));
+  EXPECT_EQ(Grid().GetSelectedRow(), 0);
+  QTest::keyClick(text, Qt::Key_Return);
+  EXPECT_EQ(Grid().GetSelectedRow(), 2) << "Return goes on";
+  QTest::keyClick(text, Qt::Key_Return);
+  EXPECT_EQ(Grid().GetSelectedRow(), 0) << "and begins again";
   text->setText("Bob");
   ASSERT_TRUE(WaitUntil([&] { return Grid().GetSelectedRow() == 1; }));
   EXPECT_EQ(Grid().GetSelectedCol()->Caption, "Nom");
