@@ -100,9 +100,10 @@ std::vector<TMovedPerson> FreeMistyped(const TDataList &list, const TReachedPeop
 
 } // namespace
 
-void TIncomingLists::RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work) {
+void TIncomingLists::RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work,
+                             bool canStop) {
   if (rows < LongList) return work(nullptr);
-  ask_.RunWithProgress(Loc(caption), true, [&](TProgress &progress) { work(&progress); });
+  ask_.RunWithProgress(Loc(caption), canStop, [&](TProgress &progress) { work(&progress); });
 }
 
 /// Where the list comes from returns with it. `moved`: who counts as reached at these addresses because of the step alone.

@@ -69,7 +69,7 @@ protected:
   bool SettleAdded(const TDataList &before, const std::vector<TRow> &added);
   /// Who gets nothing because of it, for people; empty without any. With nobody there it asks nothing.
   std::string Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {}, bool isPersonHere = false);
-  void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
+  void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work, bool canStop = true);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
 
   TCampaign &campaign_;

@@ -498,10 +498,11 @@ void TRecipients::ReachElsewhere(std::span<const std::string> addresses) {
   History.Follow([&] {
     TReachedPeople reached = campaign_.Reached;
     TDataList list = List();
-    RunLong("qsCheckingRecipients", list.GetCount(), [&](TProgress *) {
+    const auto reach = [&](TProgress *) {
       reached.ReachElsewhere(list, addresses);
       MeetRecord(reached, list);
-    });
+    };
+    RunLong("qsCheckingRecipients", list.GetCount(), reach, false);
     campaign_.Reached = std::move(reached);
     List() = std::move(list);
   });
