@@ -12,12 +12,12 @@ namespace {
 
 using TWords = std::vector<std::string>;
 
-/// "Jaeger" is "Jäger" in the list of a till.
+/// "Jaeger" is "Jäger" in the list of a till, and "Aase" is "Åse".
 std::string InPlainLetters(std::string_view word) {
   std::string plain;
   for (size_t i = 0; i < word.size(); ++i) {
     const std::string_view two = word.substr(i, 2);
-    const bool isOne = two == "ae" || two == "oe" || two == "ue" || two == "ss", isSharp = two == "ß";
+    const bool isOne = two == "ae" || two == "oe" || two == "ue" || two == "aa" || two == "ss", isSharp = two == "ß";
     if (word[i] != '.') plain += isSharp ? 's' : word[i];
     i += isOne || isSharp;
   }
@@ -29,7 +29,6 @@ std::string WrittenOut(std::string word) {
       {{"mª", "maria"}, {"ma", "maria"}, {"fco", "francisco"}, {"st", "saint"}, {"sankt", "saint"}}};
   for (const auto &[written, name] : shortened)
     if (word == written) return std::string(name);
-  std::ranges::replace(word, '0', 'o'); // "Ø" is folded to it
   return word.starts_with("mc") ? "mac" + word.substr(2) : word;
 }
 

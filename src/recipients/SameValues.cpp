@@ -70,33 +70,28 @@ static std::string EndOfTelephone(std::string_view value) {
   return digits.size() < telling ? "" : digits.substr(digits.size() - telling);
 }
 
-/// "O’Brien" and "Łukasz" as "obrien" and "lukasz": the next list has them in other letters.
-static void SimplifyFolded(std::string &text, size_t from) {
-  if (std::none_of(text.begin() + static_cast<std::ptrdiff_t>(from), text.end(),
-                   [](char c) { return c == '\'' || c == '`' || static_cast<unsigned char>(c) >= 0x80; }))
-    return;
-  std::string simple = text.substr(from);
-  for (const auto &[sign, plain] : {std::pair("'", ""),
-                                    {"`", ""},
-                                    {"´", ""},
-                                    {"’", ""},
-                                    {"‘", ""},
-                                    {"ʼ", ""},
-                                    {"\u00A0", ""},
-                                    {"ø", "o"},
-                                    {"ł", "l"},
-                                    {"đ", "d"},
-                                    {"ı", "i"}})
-    simple = Replace(simple, sign, plain);
-  text.replace(from, text.npos, simple);
+/// "O’Brien", "Łukasz" and "Kjær" as "OBrien", "lukasz" and "Kjaer": the next list has them in other letters.
+static std::string InCommonLetters(std::string_view value) {
+  std::string simple(value);
+  if (std::ranges::none_of(value,
+                           [](char c) { return c == '\'' || c == '`' || static_cast<unsigned char>(c) >= 0x80; }))
+    return simple;
+  for (const auto &[signs, plain] : {std::pair("' ` ´ ’ ‘ ʼ \u00A0", ""),
+                                     {"ø Ø", "o"},
+                                     {"ł Ł", "l"},
+                                     {"đ Đ ð Ð", "d"},
+                                     {"ı İ", "i"},
+                                     {"æ Æ", "ae"},
+                                     {"œ Œ", "oe"},
+                                     {"þ Þ", "th"}})
+    for (const std::string &sign : ParseTokens(signs, " ")) simple = Replace(simple, sign, plain);
+  return simple;
 }
 
 void AppendCompared(std::string &out, std::string_view value) {
-  const size_t from = out.size();
   const bool isNumber = !value.empty() && (value[0] == '+' || value[0] == '(' || (value[0] >= '0' && value[0] <= '9'));
   if (const std::string telephone = isNumber ? EndOfTelephone(value) : ""; !telephone.empty()) out += telephone;
-  else AppendFolded(out, PlainNumber(value));
-  SimplifyFolded(out, from);
+  else AppendFolded(out, InCommonLetters(PlainNumber(value)));
 }
 
 std::vector<std::string_view> WordsOf(std::string_view value) {

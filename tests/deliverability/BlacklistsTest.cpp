@@ -631,6 +631,9 @@ TEST(SeenPeople, KnowWhoseNameIsWrittenInAnotherWay) {
                         {"Pat\tO'Brien", "Pat\tO Brien"},
                         {"Jörg\tGroß", "Joerg\tGROSS"},
                         {"Ida\tØdegård", "Ida\tOdegard"},
+                        {"Jørgen\tKjær", "Joergen\tKJAER"},
+                        {"Åse\tSørensen", "Aase\tSorensen"},
+                        {"Sigurður\tÞórsson", "Sigurdur\tThorsson"},
                         {"John\tSmith Jr.", "John\tSmith"}};
   const TPair others[] = {{"Hans\tBaum", "Heinz\tBaum"},
                           {"Anna\tBerg", "Anne\tBerg"},
