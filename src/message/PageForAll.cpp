@@ -1,6 +1,7 @@
 #include "message/PageForAll.h"
 #include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
+#include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <optional>
 #include <unordered_map>

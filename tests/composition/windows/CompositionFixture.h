@@ -19,6 +19,9 @@ class Composition : public TWindowTest {
 protected:
   void SetUp() override {
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
+    workspace.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+      settings.Tracking.UnsubscribeKind = static_cast<int>(UnsubscribeKind::Own);
+    });
     page = std::make_unique<TMessagePage>(workspace);
     ConnectHyperlinks(*page, workspace);
     ConnectPictures(*page, workspace);

@@ -41,9 +41,15 @@ protected:
     services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
     services.ApplyCheatsHosts();
     for (const char *folder : {"mails/", "report/"}) ForcePath(disk / folder);
+    UnsubscribeByOwnLink();
   }
   ~SecondMailing() override { TCheats().ApplyCheatsHosts(); }
 
+  void UnsubscribeByOwnLink() {
+    campaign().ChangePreferences([](TCampaignPreferences &settings) {
+      settings.Tracking.UnsubscribeKind = static_cast<int>(UnsubscribeKind::Own);
+    });
+  }
   static void BeIn(const char *zone) {
     setenv("TZ", zone, 1);
     tzset();
@@ -156,6 +162,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     const std::string folder = disk / (answer == Modal::Yes ? "CampaignPath/Yes/" : "CampaignPath/No/");
     campaign().SetDirty(false);
     ASSERT_TRUE(workspace->Campaigns.NewCampaign(folder));
+    UnsubscribeByOwnLink();
     const std::string name = answer == Modal::Yes ? "yes" : "no";
     ASSERT_EQ(workspace->Recipients.ImportText("Email\n" + name + "1@x.example\n" + name + "2@x.example\n"), 2);
     const auto write = [&](const std::string &html) {
