@@ -718,7 +718,7 @@ std::string TBlacklists::SettleBeforeSend(std::vector<TAlikePerson> &alike) {
 TRowRefusals TBlacklists::NewRowRefusals(const TDataList &list, const TRowlists &lists) {
   TRowRefusals refusals;
   ReadLists(static_cast<int64_t>(list.TextBytes()),
-            [&] { refusals = FindRowRefusals(list, lists, Pool.Folder(), SoundsLikeNo); });
+            [&] { refusals = FindRowRefusals(list, lists, Pool.Folder(), NotesNo); });
   std::erase_if(refusals, [this](const TRowRefusal &refusal) { // a column may have another name by now
     auto known = writtenToNow_.lower_bound({refusal.Address});
     while (known != writtenToNow_.end() && known->Address == refusal.Address && known->Value != refusal.Value) ++known;

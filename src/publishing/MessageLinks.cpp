@@ -262,7 +262,8 @@ void TMessageLinks::FollowMarks() { TTrackingSettings(session_).SetTrackingState
 
 /// Its page is made by the service, whatever the address says.
 bool TMessageLinks::HasServicePage(const TMessageLink &link) const {
-  return link.Unsubscribe && TTrackingSettings(session_).HasServicePage();
+  return (link.Unsubscribe || IsSameLink(link.Address, UnsubscribePlaceholder)) &&
+         TTrackingSettings(session_).HasServicePage();
 }
 
 std::string TMessageLinks::Caption(const TMessageLink &link) const {

@@ -40,6 +40,22 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
   return LocFormat(isOther ? "qsConfirmAnotherMessage" : "qsConfirmPerhapsSame", people);
 }
 
+int CountOfEarlierMessages(const TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  if (!campaign.Record || campaign.Reached.Count() == 0 || !campaign.Record->HasSendEnded()) return 0;
+  bool isOther = false;
+  ReadRecords(session, {campaign.Id}, [&, message = DigestsOfMessage(session), reached = campaign.Reached] {
+    TRecord record(campaign.RecordPlaces());
+    record.Read();
+    isOther = reached.UnknownTo(record).empty() && record.WhoMayHaveGot(message).empty();
+  });
+  return isOther ? CountWhere(campaign.Recipients.Rows(),
+                              [sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
+                                return ReadSentState(row.GetField(sent)) == SentState::Sent;
+                              })
+                 : 0;
+}
+
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   const std::vector<std::string> message = DigestsOfMessage(session);

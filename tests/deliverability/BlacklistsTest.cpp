@@ -1112,6 +1112,8 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Newsletter", "0", "1", "ann"},
                                     {"Newsletter", "0", "12", ""}, // how many he has read
                                     {"Newsletter", "no", "monthly", "ann"},
+                                    {"Newsletter (by phone)", "no", "yes", "ann"},
+                                    {"Telefon", "nein", "", ""},
                                     {"Newsletter abonniert", "Ja", "Nein", "ben"},
                                     {"Newsletter (ja/nein)", "Ja", "Nein", "ben"},
                                     {"Souhaite recevoir nos e-mails", "Non", "Oui", "ann"},

@@ -143,6 +143,17 @@ const TRegExpr NoMoreWords[] = {
              "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) |(^| )baja[ .!]|"
              "no (me|nos|le|les) [a-záéíó]+ más|fallec|revoco|me opongo|rgpd|(borr|elimin|suprim)[^.]* mis datos")};
 
+const TRegExpr NotedNo[] = {
+    TRegExpr(
+        "(^|[^a-z])(no|not|n't|never|non|pas|plus|jamais|sans|sin|nunca|kein[a-z]*|nicht|nie|ohne|refus[a-zé]*|declin["
+        "a-z]*|"
+        "rechaz[a-z]*|abgelehnt|lehnt|oppos[a-zé]*|stop) [^.,;()]*(newsletter|infolettre|rundbrief|bolet(í|i)n|mail|"
+        "courriel|correo|publicit|publicidad|werb|advert|marketing|promo|spam)"),
+    TRegExpr("sa(id|ys) no|dit non|(sagt|hat) nein|nein gesagt|(dijo|dice|ha dicho)( que)? no|"
+             "nicht (mehr )?(anschreib|anmail|kontakt|schreib|gew(ü|ue)nscht|erw(ü|ue)nscht)|"
+             "(ne pas|ne plus) (contact|(é|e)cri|sollicit|relanc)|no (contact|escrib|molest)|"
+             "(don't|do not|never) (contact|disturb|write)")};
+
 bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
   const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");
   return std::ranges::any_of(expressions, [&](const TRegExpr &expression) { return expression.Matches(said); });
@@ -271,6 +282,8 @@ bool SoundsLikeNo(const std::string &words) {
            return IsAnyOf(Trim(sentence), Wishes) || IsAnyOf(Trim(sentence), Refusals);
          });
 }
+
+bool NotesNo(const std::string &words) { return SoundsLikeNo(words) || IsAnyOf(words, NotedNo); }
 
 bool RefusesMessages(const std::string &words) {
   if (words.starts_with(QuoteMark)) return false; // perhaps of the newsletter itself

@@ -32,8 +32,9 @@ TMeaning MeaningOf(const std::string &caption) {
   const auto hasOne = [&](std::span<const std::string_view> parts) {
     return std::ranges::any_of(parts, [&](std::string_view part) { return text.find(part) != text.npos; });
   };
-  constexpr std::string_view elsewhere[] = {"sms",    "whatsapp", "phone",      "telefon",
-                                            "postal", "partner",  "partenaire", "bewerb"},
+  constexpr std::string_view elsewhere[] = {"sms", "whatsapp", "postal", "partner", "partenaire", "bewerb"},
+                             byPhone[] = {"phone", "telefon"}, // or that is how he has answered
+      ofMail[] = {"newsletter", "boletin", "infolettre", "rundbrief", "mailing"},
                              refusals[] = {"unsubscri",    "optout",       "optedout",      "abgemeldet",
                                            "abbestellt",   "desinscri",    "desabonn",      " baja ",
                                            "werbesperre",  "widerspr",     "keinewerbung",  "keinenewsl",
@@ -65,7 +66,7 @@ TMeaning MeaningOf(const std::string &caption) {
                                          "never", "noquiere", "opposition", "nunca", "contre", "gegen "},
                              bothAnswers[] = {" yes ", " oui ", " ja ", " si "}; // "Newsletter (oui/non)"
   if (hasOne(notes)) return {Column::Notes};
-  if (hasOne(elsewhere)) return {};
+  if (hasOne(elsewhere) || (hasOne(byPhone) && !hasOne(ofMail))) return {};
   if (hasOne(refusals)) return {Column::Refusal};
   const Column asked = hasOne(turned) && !hasOne(bothAnswers) ? Column::Refusal : Column::Consent;
   if (hasOne(consents) || (hasOne(subjects) && hasOne(acts) && !hasOne(past))) return {asked};

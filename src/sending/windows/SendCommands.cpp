@@ -52,11 +52,27 @@ bool EditUntilStored(TAsk &ask, const std::function<bool()> &edit, const std::fu
 TSendCommands::TSendCommands(TWorkspace &workspace) : w_(workspace), settings_(workspace) {}
 
 void TSendCommands::Send(SendKind kind) {
+  if (kind != SendKind::Test && !MayLeaveOutEarlier()) return;
   if (kind == SendKind::Scheduled) return SendScheduled();
   if (kind == SendKind::Now) return w_.Sending.DoSendCampaign(false);
   if (!settings_.TestEmails().empty()) return w_.Sending.DoSendCampaign(true);
   QApplication::beep();
   ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Picture::Information);
+}
+
+/// Next month's newsletter may be written over the last one: it would go to those who have come since.
+bool TSendCommands::MayLeaveOutEarlier() {
+  try {
+    const int people = CountOfEarlierMessages(w_);
+    if (people == 0) return true;
+    const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSendOtherMessage", people),
+                                     .caption = Loc("qsDialogCaptionAttention"),
+                                     .acts = {"qsSendToOthers", "qsSendToEverybody"}});
+    return act == "qsSendToEverybody" ? w_.Recipients.EmailsDbMerge() && IncludeAgain({}) : act.has_value();
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(error.what(), Picture::Error);
+    return false;
+  }
 }
 
 void TSendCommands::SendScheduled() {
@@ -119,9 +135,6 @@ void TSendCommands::DisplayRoutingCost() {
 }
 
 void TSendCommands::InitSentFlags() {
-  const auto isWanted = [this](const std::string &question, const char *act) {
-    return ConfirmAct(w_.Ask, question, act, true);
-  };
   if (!w_.Recipients.EmailsDbMerge()) return; // else what an earlier send has left there would come back
   std::vector<std::string> except;
   std::string question;
@@ -138,13 +151,18 @@ void TSendCommands::InitSentFlags() {
                                      .destroys = true});
     if (!act) return;
     if (act == "qsIncludeEverybody") except.clear();
-  } else if (!isWanted(question, "qsIncludeEverybody")) {
+  } else if (!ConfirmAct(w_.Ask, question, "qsIncludeEverybody", true)) {
     return;
   }
+  IncludeAgain(except);
+}
+
+bool TSendCommands::IncludeAgain(const std::vector<std::string> &except) {
   const bool isTracked = w_.Campaign.Content.TrackingActive;
   if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() &&
-      !isWanted(Loc("qsConfirmRAZResults"), "qsDeleteResults"))
-    return;
+      !ConfirmAct(w_.Ask, Loc("qsConfirmRAZResults"), "qsDeleteResults", true))
+    return false;
+  bool isDone = false;
   try {
     TakeOwnRecord(w_.Campaign, w_.Folders.Campaigns);
     KnowCampaign(w_.Campaign.Folder, w_.Folders.ApplicationData(), w_.Campaign.Preferences.CampaignId);
@@ -152,10 +170,12 @@ void TSendCommands::InitSentFlags() {
     w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
       TSenders(w_).GiveBlacklists(w_.Campaign.Content.HeaderInfos.FromMail, settings);
     });
+    isDone = true;
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);
   }
   emit w_.Watch.ResultsChanged(); // the settings, which the page follows, may be as they were
+  return isDone;
 }
 
 /// A campaign that was copied from another customer's has his signature. What is changed there becomes an own one.

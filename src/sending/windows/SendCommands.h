@@ -49,6 +49,9 @@ public:
 private:
   bool IsOfAnotherCompany(SenderPart part, const std::string &id) const;
   std::string UsedElsewhere(std::string TCampaignFolder::*used, const std::string &id) const;
+  bool MayLeaveOutEarlier();
+  /// False when the person gives it up.
+  bool IncludeAgain(const std::vector<std::string> &except);
   void SendScheduled();
   TWorkspace &w_;
   TSendSettings settings_;

@@ -48,7 +48,8 @@ std::string TextOfAllSent(const TCampaign &campaign, const TUnaddressed &unaddre
     return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDoneValid")) + " " +
            unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
   return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDone")) +
-         (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh"));
+         (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh")) + " " +
+         LocFormat("qsSendAllDoneOther", Loc("qsSendReset"));
 }
 
 /// That a radio button stands for.

@@ -149,4 +149,15 @@ TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
     EXPECT_FALSE(RefusesMessages(words)) << words;
 }
 
+TEST(Wishes, StandInNotesOfOwners) {
+  for (const char *words :
+       {"no quiere publicidad", "refuse la newsletter", "ne veut pas de publicité", "no newsletter (phoned 3/4)",
+        "does not want advertising", "said no by phone", "nicht anschreiben", "will keine Werbung",
+        "Möchte nicht per Mail informiert werden", "A dit non au téléphone", "Dice que no"})
+    EXPECT_TRUE(NotesNo(words)) << words;
+  for (const char *words : {"no sugar", "refuse les livraisons le samedi", "kein Zucker", "likes the newsletter",
+                            "Client depuis 2019", "no tiene coche", "Knows nothing about candles"})
+    EXPECT_FALSE(NotesNo(words)) << words;
+}
+
 } // namespace

@@ -234,6 +234,38 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
       << "nothing of it was sent";
 }
 
+/// Next month's newsletter is written over the last one, and somebody has come since.
+TEST_F(SendPage, AnotherMessageLeavesNobodyOutUnasked) {
+  MakeList(3);
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp.Server = "localhost";
+    preferences.Smtp.Port = server.Port();
+    preferences.Smtp.Sender = "shop@example.org";
+  });
+  bool hasEnded = false;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
+  TPerson person;
+  const auto send = [&] {
+    hasEnded = false;
+    person.Then([](QWidget &checklist) { ::Click(checklist, "OkBut"); });
+    page->ShowTab("tsTestOrSend");
+    Click("Sendwb2", "RadioSend");
+    ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
+    Click("Sendwb2", "BtnSend");
+    ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
+  };
+  ASSERT_NO_FATAL_FAILURE(send());
+  ASSERT_THAT(server.Reached(), SizeIs(3));
+
+  campaign().Recipients.AddLine("new@x.example");
+  campaign().Content.SetBoth("<p>Summer</p>", "Summer");
+  ask.Answer(Modal::No); // the second answer: to everybody
+  ask.Answer(Modal::Yes);
+  ASSERT_NO_FATAL_FAILURE(send());
+  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("3 recipients have got an earlier message")));
+  EXPECT_THAT(server.Reached(), SizeIs(7));
+}
+
 TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   MakeList(3);
   campaign().ChangePreferences([&](TCampaignPreferences &preferences) {

@@ -948,7 +948,7 @@
   editor.onChange = () => {
     tell('edited');
     tellHovered();
-    if (editor.pictures.taken()) editor.pictures.showHandles();
+    editor.pictures.showHandles(); // none when the picture has gone
     stateChanged();
   };
 
