@@ -39,6 +39,7 @@
 #include <gmock/gmock.h>
 #include <map>
 #include <thread>
+#include <utility>
 
 using testing::HasSubstr;
 using testing::SizeIs;
@@ -355,11 +356,17 @@ TEST_F(SendPage, NextMonthsLetterReachesEverybodyOnceInWhateverOrder) {
     }));
     const size_t before = server.Mails().size();
     int people = 3;
+    bool isOther = false, isKnown = false; // it asks once whether another text is for everybody
     for (const char click : clicks) {
       if (click == 'a') AddPerson("new" + std::to_string(people++) + "@x.example");
-      if (click == 'e') campaign().Content.SetText("Second " + name);
-      if (click == 's') send();
+      if (click == 'e') campaign().Content.SetText("Second " + name), isOther = !isKnown;
+      if (click == 's') {
+        if (isOther) ask.Answer(Modal::Yes); // to the others
+        isKnown |= std::exchange(isOther, false);
+        send();
+      }
       if (click == 'i') {
+        isOther = false;
         ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
         const int sent = campaign().SentCount();
         ask.Answer(Modal::Yes);
