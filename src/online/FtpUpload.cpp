@@ -6,7 +6,6 @@
 #include "online/HttpClient.h"
 #include "online/Transfer.h"
 #include "online/Unencrypted.h"
-#include "shared/Machine.h"
 #include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -353,7 +352,7 @@ private:
 
 void TFtpUpload::LogInAnonymously() {
   UserName = AnonymousUser;
-  Password = "Kwidon@" + GetHostName(); // an address, as such logins expect
+  Password = "Kwidon@"; // the beginning of an address, as such logins expect
 }
 
 TJobHandle StartFtpUpload(TJobs &jobs, TFtpUpload upload, TFtpCallbacks callbacks) {
