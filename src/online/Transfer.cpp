@@ -63,6 +63,8 @@ TTransfer::TTransfer() {
   Set(CURLOPT_XFERINFOFUNCTION, &TTransfer::GoOn);
   Set(CURLOPT_XFERINFODATA, this);
   Set(CURLOPT_NOPROGRESS, 0L);
+  Set(CURLOPT_PREREQFUNCTION, &TTransfer::BeforeRequest); // also before each redirection
+  Set(CURLOPT_PREREQDATA, this);
   Set(CURLOPT_OPENSOCKETFUNCTION, &TTransfer::OpenSocket);
   Set(CURLOPT_OPENSOCKETDATA, this);
   Set(CURLOPT_CLOSESOCKETFUNCTION, &TTransfer::CloseSocket);
@@ -118,26 +120,23 @@ void TTransfer::SetProxyLogin(const TCredentials &login) {
   Set(CURLOPT_PROXYAUTH, itsOwn ? CURLAUTH_ANY : CURLAUTH_ANYSAFE);
 }
 
-void TTransfer::KeepTo(TLocalServers servers) {
-  localServers_ = std::move(servers);
-  Set(CURLOPT_PREREQFUNCTION, &TTransfer::BeforeRequest); // also before each redirection
-  Set(CURLOPT_PREREQDATA, this);
-}
+void TTransfer::KeepTo(TLocalServers servers) { localServers_ = std::move(servers); }
 
 static int PortOf(const sockaddr &address) {
   return ntohs(address.sa_family == AF_INET ? reinterpret_cast<const sockaddr_in &>(address).sin_port
                                             : reinterpret_cast<const sockaddr_in6 &>(address).sin6_port);
 }
 
+static std::string SiteOf(const std::string &address) {
+  const std::string host = LowerText(ParseURL(address).Host);
+  return host.substr(host.starts_with("www.") ? 4 : 0);
+}
+
 /// A server outside sends nobody into the own network, also not who has asked for its page. A name that looks like one outside may
 /// be given by the own network; it stays where it is.
 TLocalServers TTransfer::ServersFor(const std::string &url) const {
-  const auto siteOf = [](const std::string &address) {
-    const std::string host = LowerText(ParseURL(address).Host);
-    return host.substr(host.starts_with("www.") ? 4 : 0);
-  };
   TLocalServers servers = *localServers_;
-  servers.Network &= siteOf(url) == siteOf(url_) || LeadsToOwnNetwork(url_);
+  servers.Network &= SiteOf(url) == SiteOf(url_) || LeadsToOwnNetwork(url_);
   return servers;
 }
 
@@ -169,9 +168,16 @@ int TTransfer::CloseSocket(void *group, curl_socket_t socket) {
   return close(socket);
 }
 
+bool TTransfer::IsBodyForAnother(const std::string &url) const {
+  const std::string method = TextInfo(CURLINFO_EFFECTIVE_METHOD);
+  return Info<long>(CURLINFO_REDIRECT_COUNT) > 0 && method != "GET" && method != "HEAD" && SiteOf(url) != SiteOf(url_);
+}
+
 int TTransfer::BeforeRequest(void *self, char *, char *, int, int) {
   auto &transfer = *static_cast<TTransfer *>(self);
   const std::string url = transfer.TextInfo(CURLINFO_EFFECTIVE_URL);
+  if ((transfer.keptBody_ = transfer.IsBodyForAnother(url))) return CURL_PREREQFUNC_ABORT;
+  if (!transfer.localServers_) return CURL_PREREQFUNC_OK;
   const TLocalServers servers = transfer.ServersFor(url);
   if (!servers.IsClosed(url) || servers.MayReach(url)) return CURL_PREREQFUNC_OK;
   transfer.refused_ = true;
@@ -189,7 +195,7 @@ void TTransfer::SetBody(std::istream &body) {
 
 CURLcode TTransfer::Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections) {
   failure_ = nullptr;
-  refused_ = silent_ = false;
+  refused_ = silent_ = keptBody_ = false;
   stop_ = stop;
   silence_ = silence;
   moved_ = -1;
@@ -209,6 +215,7 @@ CURLcode TTransfer::Run(const std::stop_token &stop, TSilence silence, TOpenConn
   used.Return(std::move(group));
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
   if (refused_) return LocalServerRefused;
+  if (keptBody_) return CURLE_OK;
   if (taken_ > LargestAnswer) return CURLE_FILESIZE_EXCEEDED;
   const bool gaveUp = result == CURLE_ABORTED_BY_CALLBACK && silent_ && !stop.stop_requested();
   return gaveUp ? CURLE_OPERATION_TIMEDOUT : result;

@@ -103,7 +103,8 @@ public:
   struct TSilence {
     std::chrono::milliseconds sending = {}, receiving = {}; // how long nothing may move; 0: for ever
   };
-  /// CURLE_ABORTED_BY_CALLBACK when it was stopped. An answer that trickles ends too.
+  /// CURLE_ABORTED_BY_CALLBACK when it was stopped. An answer that trickles ends too. A redirection that would take a body to
+  /// another server is the answer itself.
   CURLcode Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections = nullptr);
 
   CURL *Handle() const { return easy_.get(); }
@@ -121,6 +122,7 @@ private:
   static int GoOn(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
   static curl_socket_t OpenSocket(void *self, curlsocktype, curl_sockaddr *address);
   static int CloseSocket(void *group, curl_socket_t socket);
+  bool IsBodyForAnother(const std::string &url) const;
   static int BeforeRequest(void *self, char *, char *, int, int);
   static size_t TakeHeader(char *bytes, size_t size, size_t count, void *self);
   static size_t TakeData(char *bytes, size_t size, size_t count, void *self);
@@ -140,7 +142,7 @@ private:
   std::string url_, proxy_; // the proxy of the desktop
   std::optional<TLocalServers> localServers_;
   bool isPrivate_ = false;
-  bool refused_ = false, silent_ = false; // why it ended
+  bool refused_ = false, silent_ = false, keptBody_ = false; // why it ended
 
   // Of the exchange that runs
   TOpenConnections::TGroup *group_ = nullptr;

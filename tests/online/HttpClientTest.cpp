@@ -194,6 +194,26 @@ TEST(RequestHttp, FollowsRedirectionsWhenAsked) {
   EXPECT_EQ(params.Content + "|" + params.Location, "gone|/new");
 }
 
+TEST(RequestHttp, TakesNoBodyToAnotherHost) {
+  TRawServer other(TRawServer::Ok("mine"));
+  std::string target;
+  TRawServer server([&](TRawServer::TConnection &connection, const std::string &request) {
+    connection.Send(request.find(" /old") == request.npos
+                        ? TRawServer::Ok("here")
+                        : "HTTP/1.1 307 Moved\r\nLocation: " + target + "\r\nContent-Length: 0\r\n\r\n");
+  });
+  TRequestHttpParams params = RequestTo(server.Address("/old"));
+  params.IsGet = false;
+  params.PostData = "user=ann";
+  target = "http://localhost:" + std::to_string(other.Port()) + "/";
+  EXPECT_EQ(RequestHttp(params), 307);
+  EXPECT_EQ(params.Location, target);
+  EXPECT_THAT(other.Requests(), IsEmpty());
+  target = server.Address("/new");
+  EXPECT_EQ(RequestHttp(params), 200);
+  EXPECT_THAT(server.Requests().back(), EndsWith("user=ann"));
+}
+
 TEST(RequestHttp, RecognisesThePageOfAWebFilter) {
   const struct {
     const char *body;
