@@ -97,6 +97,7 @@ bool TLinkCheck::InitCheck(std::vector<std::string> addresses) {
   requests_.Timeout = session_.Options.TimeOut_Check;
   proxyLogin_ = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   localServers_ = TLocalServers::Of(session_.Account);
+  localServers_.Network = false; // no reader reaches it, and many devices obey whoever asks for a page
   const size_t count = std::clamp<size_t>(addresses_.size(), 1, atOnce);
   while (asking_.size() < count) asking_.push_back(std::make_unique<TAsking>(*this));
   for (const auto &asking : asking_) asking->Next();

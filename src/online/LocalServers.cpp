@@ -132,7 +132,7 @@ bool TLocalServers::IsClosed(const sockaddr &address) const {
 }
 
 bool TLocalServers::IsClosed(std::string_view url) const {
-  return IsOnThisMachine(url) || (!Network && HasNumber(ServerOf(url).host, IsPrivate));
+  return Network ? IsOnThisMachine(url) : LeadsToOwnNetwork(url);
 }
 
 void NoteTakenPage(const std::string &url) {

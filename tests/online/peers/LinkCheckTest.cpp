@@ -62,7 +62,7 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
 }
 
 /// Printers and the like obey whoever can reach them.
-TEST(LinkCheck, NoPageOutsideSendsItIntoTheOwnNetwork) {
+TEST(LinkCheck, AsksNothingInTheOwnNetwork) {
   TRawServer proxy([](TRawServer::TConnection &connection, const std::string &request) {
     const bool moves = request.find("/moved") != std::string::npos;
     connection.Send(moves ? "HTTP/1.1 302 There\r\nContent-Length: 0\r\nLocation: http://10.99.0.5/reset\r\n\r\n"
@@ -72,14 +72,22 @@ TEST(LinkCheck, NoPageOutsideSendsItIntoTheOwnNetwork) {
   TTestSession session;
   const TInternetContext internet;
   TLinkCheck check(session, internet);
-  std::vector<std::string> results(3);
+  std::vector<std::string> results(4);
   bool ended = false;
   check.OnResult = [&](size_t index, const std::string &result) { results[index] = result; };
   check.OnEnd = [&] { ended = true; };
-  ASSERT_TRUE(check.InitCheck({"http://shop.example.com/moved", "http://10.99.0.7/moved", "http://10.99.0.7/"}));
+  ASSERT_TRUE(check.InitCheck(
+      {"http://shop.example.com/moved", "http://10.99.0.7/reboot?now=1", "http://printer.local/", "ftp://10.99.0.7/"}));
   EXPECT_TRUE(WaitUntil([&] { return ended; }));
   unsetenv("http_proxy");
-  EXPECT_THAT(results, ElementsAre(StartsWith("["), "200", "200"));
+  EXPECT_THAT(results, Each(HasSubstr(Loc("qsNetErrorThisMachine"))));
+  EXPECT_EQ(proxy.Requests().size(), 1u);
+}
+
+TEST(LinkCheck, TellsNobodyTheNameOfThisMachine) {
+  TFtpUpload upload;
+  upload.LogInAnonymously();
+  EXPECT_EQ(upload.UserName + " " + upload.Password, "anonymous Kwidon@");
 }
 
 TEST(LinkCheck, AsksManySitesAtOnce) {
