@@ -3,6 +3,7 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/EditorToolBar.h"
 #include "editor/windows/MessagePage.h"
+#include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
 #include "ui/DroppedFiles.h"
@@ -95,8 +96,8 @@ void TAttachmentsView::Refresh() {
 }
 
 std::string TAttachmentsView::Text(const TAttachment &attachment, int column) const {
-  if (column == Name) return attachment.Name;
-  if (column == Place) return attachment.Place.empty() ? Loc("qsAttachedFolder") : attachment.Place;
+  if (column == Name) return ShownName(attachment.Name);
+  if (column == Place) return attachment.Place.empty() ? Loc("qsAttachedFolder") : ShownName(attachment.Place);
   return attachment.Bytes ? GetStrSize(*attachment.Bytes) : Loc("qsNotAvailableCaption");
 }
 

@@ -120,7 +120,7 @@ void TObjectsGrid::Choose(const std::string &address) {
 std::string TObjectsGrid::Text(const TMessageObject &object, int column) const {
   switch (column) {
   case Embedded: return Loc(object.IsEmbedded ? "qsYes" : "qsNo");
-  case Name: return object.Name;
+  case Name: return ShownName(object.Name);
   case Place: {
     if (object.Place.empty()) return Loc("qsIncludedFolder");
     const int width = grid_->fontMetrics().horizontalAdvance(QString::fromStdString(object.Place));

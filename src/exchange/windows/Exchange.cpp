@@ -64,10 +64,10 @@ private:
 
   void ImportHtml() {
     page_.Commit();
-    std::string attached;
-    for (const std::string &file : w_.Campaign.Content.Attachments) attached += "|\t" + FileNameOf(file);
+    std::vector<std::string> attached;
+    for (const std::string &file : w_.Campaign.Content.Attachments) attached.push_back(FileNameOf(file));
     const std::string question =
-        attached.empty() ? Loc("qsOverwriteHtml") : LocFormat("qsOverwriteHtmlKeepsFiles", attached);
+        attached.empty() ? Loc("qsOverwriteHtml") : LocFormat("qsOverwriteHtmlKeepsFiles", NamesOf(attached));
     if (w_.Campaign.Content.HasHtml() && !ConfirmAct(w_.Ask, question, "qsReplace", true)) return;
     bool isTaken = false;
     switch (TContentSrcForm().Execute()) {

@@ -1,5 +1,6 @@
 #include "CompositionFixture.h"
 #include "composition/Hyperlink.h"
+#include "ui/grids/CustomGrille.h"
 #include <QComboBox>
 #include <QDragEnterEvent>
 #include <QMimeData>
@@ -127,6 +128,13 @@ TEST_F(Composition, AFileThatIsDroppedOnTheAttachmentsIsOne) {
   EXPECT_TRUE(enter.isAccepted());
   QApplication::sendEvent(view, &drop);
   EXPECT_TRUE(WaitUntil([&] { return Attachments(Content()).size() == 1; }, 3000));
+}
+
+TEST_F(Composition, AProgramAmongTheAttachmentsDoesntLookLikeAPicture) {
+  WriteFile(disk / "Invoice\u202Egpj.exe", "MZ");
+  EXPECT_THAT(Attach(Content(), {disk / "Invoice\u202Egpj.exe"}), testing::IsEmpty());
+  const auto grid = page->findChild<TAttachmentsView *>()->findChild<TCustomGrille *>();
+  EXPECT_EQ(grid->GetCellText(*grid->GetCol(0), 0), "Invoicegpj.exe");
 }
 
 } // namespace
