@@ -1557,6 +1557,11 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   html.setHtml(
       "<style>p { background: transparent }</style><p style='line-height:100%;background:transparent'>one</p>");
   EXPECT_THAT(Paste(html), testing::AllOf(testing::HasSubstr("one"), testing::Not(testing::HasSubstr("background"))));
+  html.setHtml(
+      "<style>p { color: red; background: url(file:///home/a.png) } b { background: u\\72l(a.png) }</style><p>one<b>two"
+      "</b><i style='background:url(https://e.org/a),url(file:///home/a)'>three</i>");
+  EXPECT_THAT(Paste(html), testing::AllOf(testing::HasSubstr("color: red"), testing::HasSubstr("three"),
+                                          testing::Not(testing::HasSubstr("url("))));
   QImage picture(4, 3, QImage::Format_RGB32);
   picture.fill(Qt::red);
   image.setImageData(picture);

@@ -502,11 +502,11 @@
     (at?.nodeType === 1 ? at.childNodes[selection().focusOffset - 1] || at : at?.parentElement)?.scrollIntoView?.({block: 'nearest'});
   };
   editor.reveal = reveal;
-  // "background: transparent" comes apart into eight rules that say nothing.
+  // "background: transparent" comes apart into eight rules that say nothing. Pictures of this machine's disks never leave it.
   const withoutInitials = e => {
     for (const name of [...e.style]) {
-      const value = e.style.getPropertyValue(name);
-      if (value === 'initial' || (name === 'background-color' && value === 'transparent')) e.style.removeProperty(name);
+      const value = e.style.getPropertyValue(name), isElsewhere = /url\((?!"?https?:)/i.test(value);
+      if (value === 'initial' || isElsewhere || (name === 'background-color' && value === 'transparent')) e.style.removeProperty(name);
     }
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
