@@ -90,6 +90,7 @@ std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHidden
     imported = rows.TakeList(FileNameOf(path));
     TakeOwnNames(imported.List);
     zeroColumns = rows.ZeroColumns();
+    file->Wait(); // who has stopped it meanwhile wants no list
   });
   if (!zeroColumns.empty() && !AskAct(ask, {.text = LocFormat("qsSheetOnlyZeros", zeroColumns),
                                             .caption = Loc("qsImportCaption"),

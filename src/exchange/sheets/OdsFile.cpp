@@ -167,12 +167,12 @@ TOdsFile::TOdsFile(const std::string &path) : archive_(path) {
 
 std::vector<std::string> TOdsFile::Tables() {
   TNames names;
-  archive_.Read("content.xml", names);
+  archive_.Read("content.xml", names, Wait);
   return names.Names;
 }
 
 void TOdsFile::Read(const std::string &table, TSheetRows &rows) {
   TCells cells(table, rows);
   if (constexpr const char *named = "styles.xml"; archive_.Has(named)) archive_.Read(named, cells);
-  archive_.Read("content.xml", cells);
+  archive_.Read("content.xml", cells, [&] { return rows.WantsMore(cells.BytesRead, cells.BytesTotal); });
 }

@@ -280,19 +280,22 @@ std::vector<std::string> TXlsxFile::Tables() {
 void TXlsxFile::Read(const std::string &table, TSheetRows &rows) {
   const auto sheet = std::find_if(sheets_.begin(), sheets_.end(), [&](const TSheet &s) { return s.Name == table; });
   if (sheet == sheets_.end()) return;
+  const auto readCells = [&](TCells &cells) {
+    archive_.Read(sheet->File, cells, [&] { return rows.WantsMore(cells.BytesRead, cells.BytesTotal); });
+  };
   TStyles styles;
   if (!stylesFile_.empty()) archive_.Read(stylesFile_, styles);
   if (!texts_) {
     const auto texts = std::make_shared<TTexts>();
-    if (!textsFile_.empty()) archive_.Read(textsFile_, *texts);
+    if (!textsFile_.empty()) archive_.Read(textsFile_, *texts, [&] { return rows.WantsMore(); });
     texts_ = texts;
   }
   const TSheetRows before = rows;
   TCells cells(rows, *texts_, styles, datesFrom1904_);
-  archive_.Read(sheet->File, cells);
+  readCells(cells);
   if (cells.Merged.empty()) return;
   rows = before;
   for (const auto &[row, column, last] : cells.Merged) rows.Merge(row, column, last);
   TCells again(rows, *texts_, styles, datesFrom1904_);
-  archive_.Read(sheet->File, again);
+  readCells(again);
 }

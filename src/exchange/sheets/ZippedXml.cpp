@@ -69,7 +69,7 @@ void TZippedXml::Fail() const { throw ETovarelle(LocFormat("qsSheetDamaged", Fil
 
 bool TZippedXml::Has(const std::string &name) const { return zip_name_locate(zip_, name.c_str(), ZIP_FL_NOCASE) >= 0; }
 
-void TZippedXml::Read(const std::string &name, TXmlEvents &events) const {
+void TZippedXml::Read(const std::string &name, TXmlEvents &events, const std::function<bool()> &step) const {
   constexpr int blockSize = 1 << 16;
   const zip_int64_t index = zip_name_locate(zip_, name.c_str(), ZIP_FL_NOCASE);
   zip_stat_t entry;
@@ -91,6 +91,7 @@ void TZippedXml::Read(const std::string &name, TXmlEvents &events) const {
     if (length < 0) Fail();
     events.BytesRead += length;
     if (events.BytesRead > events.LongestFile) Fail();
+    if (step) step();
     const XML_Status status = XML_ParseBuffer(parser.get(), static_cast<int>(length), length == 0);
     if (parsing.Failure) std::rethrow_exception(parsing.Failure);
     if (events.IsDone) return;

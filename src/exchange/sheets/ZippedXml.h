@@ -2,6 +2,7 @@
 // read piece by piece. Names come without their name-space prefix.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -39,8 +40,9 @@ public:
   explicit TZippedXml(const std::string &path);
   ~TZippedXml();
   bool Has(const std::string &name) const;
-  /// Throws ETovarelle when it is missing or damaged. What `events` throws comes out too.
-  void Read(const std::string &name, TXmlEvents &events) const;
+  /// Throws ETovarelle when it is missing or damaged. What `events` throws comes out too. `step` is called for each piece, of
+  /// which a single text may have thousands, and may throw EAbort.
+  void Read(const std::string &name, TXmlEvents &events, const std::function<bool()> &step = {}) const;
 
 private:
   [[noreturn]] void Fail() const;

@@ -87,6 +87,22 @@ TEST_F(ListSources, WhoStopsTheReadingGetsNoPartOfTheList) {
   EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
 }
 
+TEST_F(ListSources, OneHugeCellKeepsNobodyWaiting) {
+  struct : TScriptedAsk, TProgress {
+    int Steps = 0;
+    bool Step(int64_t, int64_t) override { return ++Steps < 5; }
+    void Say(std::string_view) override {}
+    void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
+      work(*this);
+    }
+  } stopping;
+  AddFileSources(sources, stopping);
+  const std::string file = disk / "people.xlsx";
+  WriteWorkbook(file, {{"People", "<row><c t=\"str\"><v>a@x.example" + std::string(8 << 20, ' ') + "</v></c></row>"}});
+  EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
+  EXPECT_EQ(stopping.Steps, 5);
+}
+
 TEST_F(ListSources, WhereLibreOfficeHasWrittenZeroForATitleThePersonDecides) {
   ExtractArchive(std::string(std::getenv("TEST_DATA")) + "files.zip", disk.Path());
   const auto read = [&] { return sources.Read(RecipientSource::Text, {.File = disk / "titles.xls"}); };
