@@ -25,17 +25,17 @@ TChoiceForm::TChoiceForm(const TChoiceQuestion &question, int buttons, const std
   else if (items_) items_->setFocus();
 }
 
-QComboBox *TChoiceForm::MakeList(const std::vector<std::string> &items) {
-  items_ = new QComboBox;
-  items_->setObjectName("Items");
-  for (const auto &item : items) items_->addItem(QString::fromStdString(item));
-  return items_;
-}
-
 /// Also the name of a table, which is as others have written it.
 static QString Shown(const QString &choice, const QFontMetrics &font) {
   constexpr int widest = 640;
-  return font.elidedText(choice.simplified(), Qt::ElideMiddle, widest).replace('&', "&&");
+  return font.elidedText(choice.simplified(), Qt::ElideMiddle, widest);
+}
+
+QComboBox *TChoiceForm::MakeList(const std::vector<std::string> &items) {
+  items_ = new QComboBox;
+  items_->setObjectName("Items");
+  for (const auto &item : items) items_->addItem(Shown(QString::fromStdString(item), fontMetrics()));
+  return items_;
 }
 
 void TChoiceForm::AddButtons(QVBoxLayout &column, const TChoiceQuestion &question,
@@ -43,7 +43,7 @@ void TChoiceForm::AddButtons(QVBoxLayout &column, const TChoiceQuestion &questio
   for (const auto &choice : question.choices) {
     const int index = int(choices_->buttons().size());
     const QString text = QString::fromStdString(choice);
-    const auto radio = new QRadioButton(Shown(text, fontMetrics()));
+    const auto radio = new QRadioButton(Shown(text, fontMetrics()).replace('&', "&&"));
     radio->setAccessibleName(text);
     radio->setObjectName("Choice" + QString::number(index));
     radio->setChecked(index == question.chosen);

@@ -119,9 +119,10 @@ TEST_F(TDialogsTest, TheTabKeyComesToEveryButtonAndEnterStaysWithTheFirst) {
 
 TEST_F(TDialogsTest, ManyChoicesFitOnTheScreen) {
   TPerson person;
-  TChoiceForm form({.text = "Which?", .choices = std::vector<std::string>(40, "one"), .chosen = 17});
+  TChoiceForm form({.text = "Which?", .choices = std::vector<std::string>(40, std::string(5000, 'w')), .chosen = 17});
   person.Then([](QWidget &window) {
     EXPECT_LT(window.height(), 400);
+    EXPECT_LT(window.width(), 900);
     QTest::keyClick(Find(window, "Items"), Qt::Key_Down);
     QTest::keyClick(&window, Qt::Key_Return);
   });
