@@ -376,6 +376,31 @@ std::vector<TMailedPerson> TakeListed(TExamination &mails, const std::string &fo
   return found;
 }
 
+// Of which unproven mails the person has said that they change nothing: each is asked about once, though it stays where it is.
+
+constexpr const char *DeclinedFile = "DeclinedMails.txt"; // of the application data, the latest first
+
+std::string LineOfDeclined(const TUnproven &mail) {
+  const auto &[person, key, receivedAt] = mail.Finding;
+  const char *kind = mail.IsComplaint ? " complaint " : " bounce ";
+  return lowercaseStringToMd5(person.Address + kind + key + " " + std::to_string(receivedAt)) + "\n";
+}
+
+void LeaveOutDeclined(std::vector<TUnproven> &mails, const std::string &applicationData) {
+  if (mails.empty() || applicationData.empty()) return;
+  const std::string declined = ReadFileIfExists(applicationData + DeclinedFile).value_or("");
+  std::erase_if(mails, [&](const TUnproven &mail) { return declined.find(LineOfDeclined(mail)) != declined.npos; });
+}
+
+void KeepDeclined(const std::vector<TUnproven> &mails, const std::string &applicationData) {
+  if (mails.empty() || applicationData.empty()) return;
+  constexpr size_t most = 1 << 20; // anybody can send thousands
+  std::string lines;
+  for (const TUnproven &mail : mails) lines += LineOfDeclined(mail);
+  lines += ReadFileIfExists(applicationData + DeclinedFile).value_or("");
+  WriteFile(applicationData + DeclinedFile, lines.substr(0, most));
+}
+
 using TAskPerson = std::function<TAct(const TActQuestion &)>;
 
 TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails, bool areComplaints) {
@@ -477,6 +502,7 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
   // What was found until then counts.
   const std::string &folder = request.BlacklistsFolder;
   const std::vector<TMailedPerson> listed = TakeListed(mails, folder);
+  LeaveOutDeclined(mails.Unproven, request.ApplicationData);
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
@@ -497,6 +523,9 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
   if (request.Silent) return void(results.Unproven += static_cast<int>(mails.Unproven.size()));
   const TMailFindings bounced = AskAboutUnproven(ask, mails, false), complaints = AskAboutUnproven(ask, mails, true);
   results.Unproven += static_cast<int>(mails.Unproven.size() - bounced.size() - complaints.size());
+  std::erase_if(mails.Unproven,
+                [&](const TUnproven &mail) { return !(mail.IsComplaint ? complaints : bounced).empty(); });
+  if (!progress.Stop().stop_requested()) KeepDeclined(mails.Unproven, request.ApplicationData);
   std::vector<TMailedPerson> people;
   for (const TMailFinding &found : bounced) people.push_back(found.Person);
   if (!people.empty()) AddMailedBounces(folder, people, source);

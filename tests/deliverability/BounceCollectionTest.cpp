@@ -703,6 +703,21 @@ TEST_F(BounceCollection, WhatProvesNothingBlocksNobodyWithoutAQuestion) {
   EXPECT_EQ(LoadUnsettled(disk / "lists/").front().Who, lowercaseStringToMd5("evil@c.example"));
 }
 
+TEST_F(BounceCollection, WhoeverHasDeclinedAMailIsntAskedAboutItAgain) {
+  ForcePath(disk / "mails/");
+  ForcePath(disk / "data/");
+  const auto collect = [&](const char *name, const std::string &date) {
+    WriteFile(disk / "mails/" + name, "Date: " + date + "\r\n" + UnprovenBounce("customer@c.example"));
+    return Run({.ApplicationData = disk / "data/", .MessageFolder = disk / "mails/"}).Found;
+  };
+  ask.Answer(Modal::No);
+  EXPECT_EQ(collect("1.eml", "Mon, 3 Mar 2025 10:00:00 +0000"), 0);
+  EXPECT_EQ(collect("1.eml", "Mon, 3 Mar 2025 10:00:00 +0000"), 0);
+  EXPECT_EQ(ask.Asked.size(), 1u);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(collect("2.eml", "Tue, 4 Mar 2025 10:00:00 +0000"), 1) << "another mail";
+}
+
 TEST_F(BounceCollection, WhatProvesNothingMakesNoFullMailboxOneThatIsGone) {
   ForcePath(disk / "mails/");
   const std::string list = disk / "lists/" + ListName::Bounces,
