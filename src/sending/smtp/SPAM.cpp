@@ -5,6 +5,7 @@
 #include "shared/Charsets.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
+#include "shared/Machine.h"
 #include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -200,10 +201,10 @@ void TSPAM::Refuse(AnswerTo step, const TReply &reply) {
   throw ESpamError(text, PlaceOf(answer));
 }
 
-/// EHLO tells what the server can do; old ones know only HELO. Some want no name. Every reader finds there how this machine names
-/// itself: its number is enough.
+/// EHLO tells what the server can do; old ones know only HELO. Some want no name.
 void TSPAM::Greet() {
-  const std::string self = socket_.AddressLiteral();
+  const std::string machine = GetHostName();
+  const std::string self = machine.find('.') == std::string::npos ? socket_.AddressLiteral() : machine;
   TReply reply;
   for (const std::string &greeting : {"EHLO " + self, std::string("EHLO"), "HELO " + self, std::string("HELO")}) {
     reply = SendCommand(greeting);
