@@ -326,7 +326,8 @@ int TIncomingLists::Complete(TImportedList imported) {
                              [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
-    if (!imported.NeedsAddress) FindMoved(imported); // contacts say it themselves
+    if (!imported.NeedsAddress) // contacts say it themselves
+      FindMoved(imported, [](const TRow &) { return true; });
     if (!AskAboutNamesakes(imported, campaign_.Reached)) return -1;
   } catch (const EAbort &) {
     return -1;
@@ -376,7 +377,7 @@ int TIncomingLists::Complete(TImportedList imported) {
 }
 
 /// A shop's list of this month has other addresses for some who stand here with those of the last.
-void TIncomingLists::FindMoved(TImportedList &imported) {
+void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
   // Each company numbers its people from 1 on, and who has said no to one hasn't to another.
   if (!campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty()) return;
   RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&, before = List()](TProgress *) {
@@ -399,7 +400,7 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
     }
     for (const auto *those : {&imported.Moved, &perhaps})
       for (const TMovedPerson &person : *those) known.insert(person.Address);
-    imported.Namesakes = NamesakesIn(before, imported.List);
+    imported.Namesakes = NamesakesIn(before, imported.List, {}, stays);
     // Whom his number has found elsewhere isn't looked for by his name.
     std::erase_if(imported.Namesakes, [&](const TNamesake &person) {
       return known.contains(person.Address) || found.contains(person.Key);
@@ -616,6 +617,27 @@ bool TIncomingLists::SettleReturned(TDataList &renewed, const std::vector<std::s
   return act.has_value();
 }
 
+/// Whom his number has found elsewhere isn't looked for by his name. The others stay, each once.
+static void DropKnown(std::vector<TNamesake> &people, const std::vector<TMovedPerson> &moved, const TDataList &list) {
+  std::unordered_set<std::string> known; // keys of both addresses
+  for (const auto &[former, address] : moved) {
+    known.insert(IsKeyOfAddress(former) ? former : KeyOfAddress(former, list));
+    known.insert(KeyOfAddress(address, list));
+  }
+  std::set<std::pair<std::string, std::string>> pairs;
+  std::erase_if(people, [&](const TNamesake &person) {
+    return known.contains(person.Key) || known.contains(KeyOfAddress(person.Address, list)) ||
+           !pairs.emplace(person.Key, person.Address).second;
+  });
+}
+
+/// Of these rows the first ones alone.
+static TDataList FirstOf(TDataList list, int count) {
+  for (int row = count; row < list.GetCount(); ++row) list.Get(row).SetFlag(RowFlag::ToDelete, true);
+  list.Rows().PackToDelete();
+  return list;
+}
+
 std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo, bool isPersonHere) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
@@ -629,11 +651,13 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   std::vector<std::string> others; // addresses
   std::set<std::string> again;
   std::vector<TNamesake> corrected;
+  TImportedList beside; // who may stand there with their former rows, which no table names any more
   std::string known = campaign_.Renewed;
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
-    const TDataList named = renewed; // with all names that the tables tell
+    const int count = renewed.GetCount() - gone.Staying;
+    const TDataList named = FirstOf(renewed, count); // by the tables, with all names that these tell
     while (renewed.GetfieldCount() > old.GetfieldCount()) renewed.DeleteColumn(old.GetfieldCount());
     reached.Restore(renewed);
     others = ReachedAsOthers(renewed, old, reached);
@@ -643,14 +667,22 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
       if (!isPersonHere) again.insert(person.Address);
     // Who has registered anew, with another number and address. Nobody may be there to ask.
     std::set<std::pair<std::string, std::string>> found; // keys and new addresses
-    std::vector<const TDataList *> lists{&renewed};      // the old one may know as little of their names
+    const TDataList own = FirstOf(renewed, count);
+    std::vector<const TDataList *> lists{&own}; // the old one may know as little of their names
     const std::vector<int> typed = UnfilledColumns(old, tables);
     if (named.GetfieldCount() > renewed.GetfieldCount()) lists.push_back(&named);
+    std::unordered_set<std::string_view> staying; // keys
+    const int md5 = renewed.GetFieldByContent(ContentKind::Md5);
+    for (int row = count; row < renewed.GetCount(); ++row) staying.insert(renewed.Get(row).GetField(md5));
+    const auto stays = [&](const TRow &former) { return staying.contains(former.GetField(md5)); };
     for (const TDataList *list : lists)
-      if (reached.Count() > 0 && !list->Fields().OfNames().empty()) // a town isn't taken for a name
-        for (const TNamesake &person : NamesakesIn(old, *list, typed))
-          if (reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, renewed)))
-            found.emplace(person.Key, person.Address);
+      if ((reached.Count() > 0 || !staying.empty()) &&
+          !list->Fields().OfNames().empty()) // a town isn't taken for a name
+        for (const TNamesake &person : NamesakesIn(old, *list, typed, stays)) {
+          if (staying.contains(person.Key)) beside.Namesakes.push_back(person);
+          else if (HasItThere(person, reached, renewed)) found.emplace(person.Key, person.Address);
+        }
+    DropKnown(beside.Namesakes, moved, renewed);
     std::vector<TMovedPerson> alike;
     std::map<std::string_view, int> come, gone; // how many each of them may be
     for (const auto &[former, address] : found) ++come[former], ++gone[address];
@@ -680,6 +712,16 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
       for (const TNamesake &person : corrected) former.push_back(person.Former);
     reached.Free(renewed, former);
   }
+  beside.List = renewed;
+  if (isPersonHere && !AskAboutNamesakes(beside, reached)) throw EAbort();
+  for (const TNamesake &person : beside.Namesakes) {
+    moved.push_back({person.Key, person.Address});
+    if (isPersonHere || !HasItThere(person, reached, renewed)) continue;
+    beside.Moved.push_back({person.Key, person.Address});
+    again.insert(person.Address);
+  }
+  KnowMoved(renewed, 0, reached, beside.Moved);
+  reached.Restore(renewed);
   campaign_.Renewed = std::move(known);
   campaign_.Reached = std::move(reached);
   if (!HasSameLines(old, renewed)) static_cast<TCustomDataList &>(List()) = renewed;
@@ -690,6 +732,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   });
   campaign_.SetDirty(true);
   if (!moved.empty()) emit PeopleMoved(moved);
+  if (!beside.Again.empty()) emit PeopleAtBoth(beside.Again);
   emit DestFileChanged();
   std::vector<std::string> left(again.begin(), again.end());
   std::ranges::copy(others, std::back_inserter(left));

@@ -9,6 +9,7 @@
 #include "data/ListHistory.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/ListRefresh.h"
+#include "recipients/Namesakes.h"
 #include "recipients/RecipientDialogs.h"
 #include "shared/Ask.h"
 #include <QObject>
@@ -80,7 +81,7 @@ private:
   /// False when the person gave up, and then this list stays.
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
-  void FindMoved(TImportedList &imported);
+  void FindMoved(TImportedList &imported, const TStays &stays = {});
   bool SettleReturned(TDataList &renewed, const std::vector<std::string> &people, bool isPersonHere);
   bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);
   bool AskWhetherAgain(const std::vector<TNamesake> &people, const char *text, std::vector<std::string> acts,

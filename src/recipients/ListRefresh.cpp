@@ -68,6 +68,7 @@ public:
         ++gone.Before;
       } else if (Stays(row)) {
         list.AddLine(old_.Get(row).TabLine());
+        ++gone.Staying;
       } else if (const std::string key = who_.KeyOf(row); !now.IsNamed(key)) {
         now.TakeOut(key, typed.Of(old_.Get(row)));
         gone.Addresses.emplace_back(old_.Get(row).GetField(email_));

@@ -23,6 +23,7 @@ namespace {
 
 constexpr size_t MostAlike = 2; // "Mrs Smith": what more people have in common doesn't tell who somebody is
 constexpr size_t MostInHousehold = 5;
+constexpr int Few = 2000; // of so few people hardly two have the same names
 
 std::string Compared(std::string_view value) {
   std::string compared;
@@ -100,7 +101,8 @@ public:
   using TPeople = std::vector<std::array<TRow, 2>>;
   /// Who moves home has another address, street and town at once, and who has just bought something another date. He keeps his
   /// names, and something that few others have. Who marries keeps the first one, and a telephone, say.
-  TPeople MovedHome(const TDataList &before, const std::vector<TRow> &gone, const std::vector<TRow> &come) const {
+  TPeople MovedHome(const TDataList &before, const std::vector<TRow> &gone, const std::vector<TRow> &come,
+                    const TStays &stays) const {
     std::map<std::string, std::array<std::vector<TRow>, 2>> alike; // by their names
     for (const TRow &row : come)
       if (const std::vector<std::string> names = TellingNames(ValuesIn(row, Now)); names.size() > 1)
@@ -140,10 +142,12 @@ public:
             return true;
       return false;
     };
+    const size_t byName = stays && before.GetCount() <= Few ? ofSameNames : 0;
     TPeople moved;
     std::set<std::pair<int, int>> known; // several columns may say it
     for (size_t i = 0; i < perhaps.size(); ++i)
-      if (isSame(perhaps[i], i >= ofSameNames) && known.emplace(perhaps[i][Before].Id(), perhaps[i][Now].Id()).second)
+      if (((i < byName && stays(perhaps[i][Before])) || isSame(perhaps[i], i >= ofSameNames)) &&
+          known.emplace(perhaps[i][Before].Id(), perhaps[i][Now].Id()).second)
         moved.push_back(perhaps[i]);
     return moved;
   }
@@ -292,7 +296,8 @@ static std::vector<TRow> NewAtTheirAddress(const TDataList &list, const TDataLis
   });
 }
 
-std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now, const std::vector<int> &typed) {
+std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now, const std::vector<int> &typed,
+                                   const TStays &stays) {
   const TSharedValues shared(before, now, typed);
   if (!shared.HaveNames()) return {};
   std::vector<std::pair<TRow, std::string>> come;
@@ -327,7 +332,7 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
       for (const TRow &row : former) add(row, person);
   }
   if (!others.empty())
-    for (const auto &[former, person] : shared.MovedHome(before, NewAtTheirAddress(before, now), others))
+    for (const auto &[former, person] : shared.MovedHome(before, NewAtTheirAddress(before, now), others, stays))
       add(former, person);
   return found;
 }

@@ -2,12 +2,16 @@
 // that both lists say of him. Namesakes exist, so only a person can tell whether he is the same.
 #pragma once
 #include "data/ImportedList.h"
+#include <functional>
 #include <string>
 #include <vector>
 
 /// Both lists know their people by keys. One of them may be like several who have gone. `typed`: columns of the new list that are
-/// empty for who has come.
-std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now, const std::vector<int> &typed = {});
+/// empty for who has come. `stays`: whose former row stands beside the new one from now on. The next send takes such two for two
+/// people when their numbers differ, and so in a short list the name is enough here.
+using TStays = std::function<bool(const TRow &former)>;
+std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now, const std::vector<int> &typed = {},
+                                   const TStays &stays = {});
 /// By their captions, else by what they hold: nobody can list what a column of names may be called.
 std::vector<int> ColumnsOfNames(const TDataList &list);
 /// Finds one for NamesOfRow where the captions tell none, "Contact" say: only where nearly all values look like names of people.

@@ -1,6 +1,7 @@
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnPairs.h"
+#include "data/RowsWhere.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/ListImport.h"
 #include "recipients/Namesakes.h"
@@ -1053,6 +1054,49 @@ TEST_F(WhoIsWho, WhoHasNoAddressHereGetsThatOfTheDatabase) {
       for (const TRow row : List().Rows()) addresses.emplace_back(row.GetField(Field("Email")));
       EXPECT_EQ(addresses, expected);
     }
+}
+
+/// The shop gives all of its people other numbers. Who moves home at the same time has nothing but the name in common with the former
+/// row, and that stays.
+TEST_F(WhoIsWho, WhoMovesBesideTheFormerRowIsAskedAboutWhateverTheNumber) {
+  std::set<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const TMovedPerson &person : people) moved.insert(person.Address);
+  });
+  const auto table = [](const TCustomers &people) { return Table(Replace(Text(people), "debitor", "Kundennummer")); };
+  for (const char *way : {"refreshed", "refreshed alone", "added"}) {
+    SCOPED_TRACE(way);
+    const bool isAlone = way == std::string("refreshed alone");
+    TCustomers people = Customers();
+    moved.clear();
+    campaign.SetDirty(false);
+    Open("Email\r\n");
+    const TFetchedTable before = table(people);
+    ASSERT_EQ(recipients.ReplaceWith({.List = before.People, .Refresh = before.Infos}), 10);
+    recipients.Complete(RecipientsTextImport(table({people[2], people[3]}).People.Text(), "more.csv"));
+    for (const int copy : {10, 11}) List().Get(copy).SetFlag(RowFlag::ToDelete, true);
+    List().Rows().PackToDelete();
+    campaign.Reached.RazSent(List(), true);
+    const std::string blocked = "Dan@x.example"; // nothing was sent there
+    campaign.Reached.Free(List(), std::vector{blocked});
+    for (size_t i = 0; i < people.size(); ++i) people[i].Number = "C500" + std::to_string(i);
+    people[2] = {"C6001", "", "marie@new.example", "Marie", "Stein3", "Gasse 9"};
+    people[3] = {"C6002", "", "dan@new.example", "Dan", "Stein4", "Gasse 8"};
+    ask.Asked.clear();
+    if (!isAlone) ask.Answer(Modal::Yes); // not again
+    std::string told;
+    if (way == std::string("added")) recipients.Complete(RecipientsTextImport(table(people).People.Text(), "june.csv"));
+    else if (isAlone) told = recipients.RefreshAndSave({table(people)});
+    else recipients.Refresh({table(people)});
+    const auto names = HasSubstr("marie@new.example (Marie@x.example)");
+    EXPECT_THAT(ask.Asked, isAlone ? Matcher<std::vector<std::string>>(Not(Contains(names))) : Contains(names));
+    EXPECT_EQ(told.find("marie@new.example") != told.npos, isAlone);
+    const std::vector<TRow> marie =
+        RowsWhere(List().Rows(), [&](const TRow &row) { return row.GetField(Field("Email")) == "marie@new.example"; });
+    ASSERT_EQ(marie.size(), 1U);
+    EXPECT_TRUE(IsSent(marie[0]));
+    EXPECT_TRUE(moved.contains("dan@new.example")) << "who has said no is asked about";
+  }
 }
 
 } // namespace
