@@ -3,6 +3,7 @@
 #include "data/Folding.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 
 namespace {
@@ -17,13 +18,28 @@ std::string ComparedName(const TFieldDef &column) {
   return name;
 }
 
-/// "Kunden-Nr." is "Kundennummer", and "N° client" is "Client no.".
+/// In one language; empty for others.
+std::string_view WhoIsNumbered(std::string_view word) {
+  constexpr std::string_view customers[] = {"customer", "cust", "client", "cliente", "kunden", "kunde", "kd"},
+                             members[] = {"member", "membre", "adherent", "socio", "mitglieds", "mitglied"};
+  if (std::ranges::find(customers, word) != std::end(customers)) return customers[0];
+  return std::ranges::find(members, word) != std::end(members) ? members[0] : "";
+}
+
+/// "Kunden-Nr." is "Kundennummer" and "Customer ID", and "N° client" is "Client no.".
 std::string WithOneWordForNumbers(const std::string &name) {
+  const auto numbered = [](const std::string &who) {
+    const std::string_view known = WhoIsNumbered(who);
+    return (known.empty() ? who : std::string(known)) + "#";
+  };
+  constexpr std::string_view id = "id";
+  if (name.ends_with(id) && !WhoIsNumbered(name.substr(0, name.size() - id.size())).empty())
+    return numbered(name.substr(0, name.size() - id.size()));
   constexpr std::string_view words[] = {"nummer", "number", "numero", "num", "nro", "nbr", "nr", "no", "n°", "nº", "#"};
   for (const std::string_view word : words)
-    if (name.ends_with(word)) return name.substr(0, name.size() - word.size()) + "#";
+    if (name.ends_with(word)) return numbered(name.substr(0, name.size() - word.size()));
   for (const std::string_view word : words)
-    if (name.starts_with(word)) return name.substr(word.size()) + "#";
+    if (name.starts_with(word)) return numbered(name.substr(word.size()));
   return name;
 }
 

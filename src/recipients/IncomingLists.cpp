@@ -313,11 +313,26 @@ static std::vector<std::string> ReachedBefore(const TDataList &list, int first) 
   return addresses;
 }
 
+/// The names that come in are divided as those of this list, or not. Gives the columns from which new ones were made.
+static std::vector<int> NamesAsIn(const TDataList &list, TDataList &source) {
+  if (!AreNamesInOtherForm(source, list)) return {};
+  const std::vector<int> names = source.Fields().OfNames(), own = list.Fields().OfNames(),
+                         made = AddNamesInOtherForm(source);
+  for (const int column : names) source.Fields()[column].Content = ContentKind::None;
+  for (size_t i = 0; i < made.size(); ++i) {
+    source.Fields()[made[i]].FName = list.getFieldCaption(own[i]);
+    source.Fields()[made[i]].Content = list.GetFieldContent(own[i]);
+  }
+  return names;
+}
+
 int TIncomingLists::Complete(TImportedList imported) {
   emit BeforeRefresh();
   TDataList &source = imported.List;
   TEquivNames names;
   std::vector<std::string> corrected;
+  int columns = 0; // that came in
+  std::vector<int> ofNames;
   try {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     source.SetCodePage(List().GetCodePage());
@@ -329,6 +344,9 @@ int TIncomingLists::Complete(TImportedList imported) {
     if (!imported.NeedsAddress) // contacts say it themselves
       FindMoved(imported, [](const TRow &) { return true; });
     if (!AskAboutNamesakes(imported, campaign_.Reached)) return -1;
+    columns = source.GetfieldCount();
+    RunLong("qsCorrectingAddresses", source.GetCount(),
+            [&, list = List()](TProgress *) { ofNames = NamesAsIn(list, source); });
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -350,7 +368,8 @@ int TIncomingLists::Complete(TImportedList imported) {
   std::vector<std::vector<std::string>> filled(static_cast<size_t>(source.GetfieldCount()));
   for (const auto &[target, from] : pairs.Pairs())
     if (from != TColumnPairs::Nothing && target != TColumnPairs::New)
-      filled[static_cast<size_t>(from)].push_back(List().getFieldCaption(target));
+      for (const int column : from < columns ? std::vector{from} : ofNames)
+        filled[static_cast<size_t>(column)].push_back(List().getFieldCaption(target));
   RememberSource(imported, filled, before);
   campaign_.SetDirty(true);
   TellMoved(imported);

@@ -368,6 +368,53 @@ void NoteNames(TDataList &list) {
   if (filled > 0 && names * 10 >= filled * 9) list.Fields()[column].HasNames = {true};
 }
 
+/// In the column are names such as "Berg, Lea": most have a first one that the other list knows.
+static bool HasWholeNames(const TDataList &list, int column, const TDataList &other, int firstNames) {
+  constexpr int enough = 1000, enoughNames = 10'000;
+  std::unordered_set<std::string> known;
+  for (int row = 0; row < other.GetCount(); row += other.GetCount() / enoughNames + 1)
+    for (std::string &word : NameWords({other.Get(row).GetField(firstNames)})) known.insert(std::move(word));
+  int filled = 0, whole = 0;
+  for (int row = 0; row < list.GetCount(); row += list.GetCount() / enough + 1) {
+    const std::string_view name = list.Get(row).GetField(column);
+    const std::vector<std::string> words = NameWords({DividedName(name).First});
+    filled += !TrimView(name).empty();
+    whole += std::ranges::any_of(words, [&](const std::string &word) { return known.contains(word); });
+  }
+  return whole * 2 > filled;
+}
+
+static bool AreDivided(const TDataList &list, const std::vector<int> &names) {
+  return names.size() == 2 && list.GetFieldContent(names[0]) == ContentKind::FirstName &&
+         list.GetFieldContent(names[1]) == ContentKind::LastName;
+}
+
+bool AreNamesInOtherForm(const TDataList &list, const TDataList &other) {
+  const std::vector<int> names = list.Fields().OfNames(), others = other.Fields().OfNames();
+  if (names.size() == 1 && AreDivided(other, others)) return HasWholeNames(list, names[0], other, others[0]);
+  return others.size() == 1 && AreDivided(list, names) && HasWholeNames(other, others[0], list, names[0]);
+}
+
+std::vector<int> AddNamesInOtherForm(TDataList &list) {
+  const std::vector<int> names = list.Fields().OfNames();
+  if (names.size() == 2) {
+    const int whole = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "");
+    for (const TRow row : list.Rows())
+      row.SetField(whole, TrimView(std::string(row.GetField(names[0])).append(" ").append(row.GetField(names[1]))));
+    return {whole};
+  }
+  list.Fields()[names[0]].Content = ContentKind::None;
+  const int first = list.InsertColumn(-1, FieldType::Str, ContentKind::FirstName, ""),
+            last = list.InsertColumn(-1, FieldType::Str, ContentKind::LastName, "");
+  for (const TRow row : list.Rows()) {
+    const std::string name(row.GetField(names[0]));
+    const TNameParts parts = DividedName(name);
+    row.SetField(first, parts.First);
+    row.SetField(last, parts.Last);
+  }
+  return {first, last};
+}
+
 static std::vector<std::string_view> NameValues(const TRow &row) {
   std::vector<std::string_view> names;
   for (const int field : row.Table().Fields().OfNames()) names.push_back(row.GetField(field));

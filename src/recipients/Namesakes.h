@@ -16,6 +16,10 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
 std::vector<int> ColumnsOfNames(const TDataList &list);
 /// Finds one for NamesOfRow where the captions tell none, "Contact" say: only where nearly all values look like names of people.
 void NoteNames(TDataList &list);
+/// One of them has a column for first names and one for last names, and the other one for both.
+bool AreNamesInOtherForm(const TDataList &list, const TDataList &other);
+/// Such a list gets new columns with the names in the form of the other, which are returned: the first one, then the last.
+std::vector<int> AddNamesInOtherForm(TDataList &list);
 /// His names in the columns that are known to have them, as NameWords gives them.
 std::vector<std::string> NamesOfRow(const TRow &row);
 /// The same as TellingNames gives them.

@@ -94,64 +94,15 @@ void TWhoIsWho::TakeNames(const TDataList &table) {
   eachUnknown([](TFieldDef &source, const TFieldDef &) { source.HasNames = {true}; });
 }
 
-bool TWhoIsWho::HasWholeNames(const TDataList &people, const std::vector<int> &columns) const {
-  constexpr int enough = 1000;
-  const int step = people.GetCount() / enough + 1;
-  std::unordered_map<std::string, TRow> answers;
-  for (int row = 0; row < people.GetCount(); row += step)
-    if (std::string address = LowerText(CorrectEmail(people.Get(row).GetField(fillings_.back().Address())));
-        !address.empty())
-      answers.emplace(std::move(address), people.Get(row));
-  const std::vector<TRow> stayed =
-      RowsWhere(old_.Rows(), [&](const TRow &row) { return answers.contains(LowerText(row.GetField(email_))); });
-  int known = 0, same = 0;
-  for (const TRow &row : stayed) {
-    const TRow &answer = answers.at(LowerText(row.GetField(email_)));
-    const bool isWhole = columns.size() == 1;
-    const TRow &divided = isWhole ? row : answer;
-    const std::vector<int> &parts = isWhole ? names_ : columns;
-    const std::vector<std::string> whole = NamesOfRow(isWhole ? answer : row),
-                                   first = NameWords({divided.GetField(parts[0])}),
-                                   last = NameWords({divided.GetField(parts[1])});
-    if (first.empty() || last.empty()) continue;
-    ++known;
-    same += std::ranges::includes(whole, first) && std::ranges::includes(whole, last) && !HaveWordInCommon(first, last);
-  }
-  return same * 2 > known;
-}
-
 void TWhoIsWho::DivideNames() {
   TDataList &people = people_.back();
   TFilledColumns &filling = fillings_.back();
   const std::vector<int> columns = people.Fields().OfNames();
-  const auto areTwo = [](const TDataList &list, const std::vector<int> &names) {
-    return names.size() == 2 && list.GetFieldContent(names[0]) == ContentKind::FirstName &&
-           list.GetFieldContent(names[1]) == ContentKind::LastName;
-  };
-  const auto isFilledBy = [&](int field) { return std::ranges::find(columns, filling[field]) != columns.end(); };
-  const bool isWhole = columns.size() == 1 && areTwo(old_, names_),
-             isDivided = names_.size() == 1 && areTwo(people, columns);
-  areDivided_.push_back((isWhole || isDivided) && std::ranges::any_of(names_, isFilledBy) &&
-                        HasWholeNames(people, columns));
+  const auto isFilled = [&](int field) { return std::ranges::find(columns, filling[field]) != columns.end(); };
+  areDivided_.push_back(std::ranges::any_of(names_, isFilled) && AreNamesInOtherForm(people, old_));
   if (!areDivided_.back()) return;
-  if (isDivided) {
-    const int whole = people.InsertColumn(-1, FieldType::Str, ContentKind::None, "");
-    for (const TRow row : people.Rows())
-      row.SetField(whole, TrimView(std::string(row.GetField(columns[0])).append(" ").append(row.GetField(columns[1]))));
-    filling.Fill(names_[0], whole);
-    return;
-  }
-  people.Fields()[columns[0]].Content = ContentKind::None;
-  const int first = people.InsertColumn(-1, FieldType::Str, ContentKind::FirstName, ""),
-            last = people.InsertColumn(-1, FieldType::Str, ContentKind::LastName, "");
-  for (const TRow row : people.Rows()) {
-    const std::string name(row.GetField(columns[0]));
-    const TNameParts parts = DividedName(name);
-    row.SetField(first, parts.First);
-    row.SetField(last, parts.Last);
-  }
-  filling.Fill(names_[0], first);
-  filling.Fill(names_[1], last);
+  const std::vector<int> divided = AddNamesInOtherForm(people);
+  for (size_t i = 0; i < divided.size(); ++i) filling.Fill(names_[i], divided[i]);
 }
 
 int TWhoIsWho::RowOf(const std::string &key) const {

@@ -744,13 +744,27 @@ TEST_F(Recipients, ColumnsArePairedHoweverTheirNamesAreWritten) {
                                     {"Numéro client", "N° client"},
                                     {"Client n°", "N° client"},
                                     {"Cliente núm.", "Número cliente"},
-                                    {"Nº socio", "Socio nº"}}) {
+                                    {"Nº socio", "Socio nº"},
+                                    {"Kundennummer", "Customer ID"}}) {
     SCOPED_TRACE(there);
     campaign.SetDirty(false);
     Open("Email\t" + std::string(here) + "\r\na@x.example\t1\r\n");
     EXPECT_EQ(recipients.Complete(Imported("Email;" + std::string(there) + "\nb@x.example;2\n")), 1);
     EXPECT_THAT(Values(Replace(here, " ", "_")), ElementsAre("1", "2"));
   }
+}
+
+TEST_F(Recipients, NamesAreAddedInTheColumnsOfTheList) {
+  Open("Email\tVorname\tName\r\na@x.example\tAnna\tBecker\r\nb@x.example\tBernd\tBach\r\n");
+  EXPECT_EQ(recipients.Complete(Imported("Name;E-Mail\n\"Becker, Anna\";a@x.example\nAnna de la Vega;c@x.example\n")),
+            2);
+  EXPECT_THAT(Values("Vorname"), ElementsAre("Anna", "Bernd", "Anna", "Anna"));
+  EXPECT_THAT(Values("Name"), ElementsAre("Becker", "Bach", "Becker", "de la Vega"));
+
+  campaign.SetDirty(false);
+  Open("Email\tName\r\na@x.example\tAnna Becker\r\n");
+  EXPECT_EQ(recipients.Complete(Imported("Vorname;Name;E-Mail\nAnna;Becker;a@x.example\nCleo;Cramm;c@x.example\n")), 2);
+  EXPECT_THAT(Values("Name"), ElementsAre("Anna Becker", "Anna Becker", "Cleo Cramm"));
 }
 
 TEST_F(Recipients, ColumnsArePairedByPlace) {
