@@ -56,6 +56,8 @@ std::string BreakLongWords(const std::string &text) {
   return broken;
 }
 
+QString Lines(const QString &html) { return "<div style='line-height:125%'>" + html + "</div>"; }
+
 bool SameName(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
 }
@@ -120,7 +122,7 @@ void TBoxForm::SetText(const std::string &text, bool html) {
   const auto shown = RichText(html ? text : EscapeHtmlLines(text));
   text_->setVisible(!text.empty());
   text_->setFocusPolicy(shown.contains("<a ") ? Qt::StrongFocus : Qt::ClickFocus); // no idle stop for the Tab key
-  text_->setText("<div style='line-height:125%'>" + shown + "</div>");
+  text_->setText(Lines(shown));
 
   // A word-wrapped label has no width of its own: as wide as its lines need, up to a comfortable line length.
   // A path or address can't be wrapped and may make the box wider, up to what the screen has.
@@ -136,9 +138,19 @@ void TBoxForm::SetText(const std::string &text, bool html) {
   if (word > widest && !html) return SetText(BreakLongWords(text), false);
   const int width = std::max(std::clamp(lines, 240, comfortable), std::min(word, widest));
   text_->setMinimumWidth(width);
-  const int height = text_->heightForWidth(width);
-  if (height <= space.height() / 2) text_->setMinimumHeight(height);
-  else ScrollText(width, space.height() / 2);
+  const int height = text_->heightForWidth(width), most = space.height() / 2;
+  if (height <= most) return text_->setMinimumHeight(height);
+  const QString paragraph = "<br><br>";
+  const auto last = html ? -1 : shown.lastIndexOf(paragraph);
+  if (last < 0 || shown.indexOf('\t', last) >= 0) return ScrollText(width, most); // it ends with names
+  text_->setText(Lines(shown.left(last)));
+  const auto question = new QLabel(Lines(shown.mid(last + paragraph.size())));
+  question->setObjectName("MessageQuestion");
+  question->setWordWrap(true);
+  question->setTextInteractionFlags(Qt::TextSelectableByMouse);
+  question->setMinimumSize(width, question->heightForWidth(width));
+  content_->insertWidget(content_->indexOf(text_) + 1, question);
+  ScrollText(width, most - question->minimumHeight());
 }
 
 void TBoxForm::ScrollText(int width, int height) {

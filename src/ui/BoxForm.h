@@ -16,6 +16,7 @@ class TBoxForm : public TTradForm {
 public:
   TBoxForm(const std::string &form, const std::string &caption, int picture);
 
+  /// Of a long one all but the last paragraph scrolls: behind many names comes what is asked.
   void SetText(const std::string &text, bool html = false);
   /// The buttons of the set, and those that only a line of `captions` names.
   void SetButtons(int buttons, std::string_view captions = "");

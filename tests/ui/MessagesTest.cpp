@@ -117,6 +117,25 @@ TEST_F(TMessagesTest, PlainTextIsShownAsItStandsAndLinksOfHtmlAreTold) {
   EXPECT_EQ(link, "help");
 }
 
+TEST_F(TMessagesTest, TheQuestionStandsBelowNamesThatScroll) {
+  std::string names;
+  for (int i = 0; i < 200; ++i) names += "|\tsomebody" + std::to_string(i) + "@x.example";
+  person_.Then([](QWidget &box) {
+    const auto question = box.findChild<QLabel *>("MessageQuestion");
+    ASSERT_NE(question, nullptr);
+    EXPECT_THAT(question->text().toStdString(), testing::HasSubstr("Write again?"));
+    EXPECT_TRUE(box.rect().contains(QRect(question->mapTo(&box, QPoint()), question->size())));
+    EXPECT_FALSE(box.findChild<QLabel *>("MessageText")->text().contains("again"));
+    Press(box, Qt::Key_Escape);
+  });
+  ModalMessage("These have it:" + names + "||Write again?", "");
+  person_.Then([](QWidget &box) {
+    EXPECT_EQ(box.findChild<QLabel *>("MessageQuestion"), nullptr);
+    Press(box, Qt::Key_Escape);
+  });
+  ModalMessage("Done.||These have it:" + names, "");
+}
+
 TEST_F(TMessagesTest, TheBoxThatStopsAQuestionIsHandedBackWhateverTheAnswer) {
   person_.Then([](QWidget &box) {
     QTest::keyClick(Find(box, "NoMoreCb"), Qt::Key_Space);
