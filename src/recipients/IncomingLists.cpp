@@ -81,6 +81,9 @@ std::unordered_map<std::string_view, std::string_view> AddressesByKey(const TDat
   return addresses;
 }
 
+/// Beside people who are added.
+bool AllStay(const TRow &) { return true; }
+
 /// This campaign's own list may come back with corrected addresses, and says that their people have the message.
 std::vector<TMovedPerson> FreeMistyped(const TDataList &list, const TReachedPeople &reached,
                                        const std::unordered_map<std::string_view, std::string_view> &addresses) {
@@ -342,7 +345,7 @@ int TIncomingLists::Complete(TImportedList imported) {
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
     if (!imported.NeedsAddress) // contacts say it themselves
-      FindMoved(imported, [](const TRow &) { return true; });
+      FindMoved(imported, AllStay);
     if (!AskAboutNamesakes(imported, campaign_.Reached)) return -1;
     columns = source.GetfieldCount();
     RunLong("qsCorrectingAddresses", source.GetCount(),
@@ -442,7 +445,7 @@ bool TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow
   rows.List.Clear();
   for (const TRow &row : added) rows.List.AddLine(row.TabLine());
   RunLong("qsCorrectingAddresses", before.GetCount(),
-          [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List); });
+          [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List, {}, AllStay); });
   std::erase_if(rows.Namesakes,
                 [&](const TNamesake &person) { return !HasItThere(person, campaign_.Reached, List()); });
   return SettleNamesakes(std::move(rows.Namesakes));

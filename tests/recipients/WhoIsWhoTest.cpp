@@ -725,6 +725,8 @@ TEST_F(WhoIsWho, WhoIsPastedWithAnotherAddressIsAskedAboutToo) {
   ask.Answer(Modal::Yes);
   EXPECT_TRUE(IsSent(paste("otto@x.example\tOtto\tKurz\t0612345605")));
   EXPECT_THAT(ask.Asked.back(), HasSubstr("otto@x.example (o@x.example)"));
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(IsSent(paste("kurz@new.example\tOtto\tKurz\t0699999999"))) << "with the name alone";
 }
 
 /// A new customer has the address of a former one, for now.
