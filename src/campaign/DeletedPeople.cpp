@@ -1,10 +1,10 @@
 #include "campaign/DeletedPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "data/DataList.h"
 #include "shared/Ciphers.h"
-#include "shared/Ini.h"
 #include "shared/Strings.h"
 
 TDeletedKeys DeletedPeople(const std::string &campaignFolder) {
@@ -23,21 +23,20 @@ std::string DeletedPeopleText(const TDeletedKeys &people) {
   return text;
 }
 
-void NoteDeleted(const std::string &campaignFolder, const std::set<std::string> &keys) try {
+void NoteDeleted(const std::string &campaignFolder, const std::string &sender, const std::set<std::string> &keys) try {
   if (campaignFolder.empty() || keys.empty()) return;
-  const std::string sender = Trim(TIni::FromFile(campaignFolder + CampaignFile::Header).ReadString("From", "Email"));
   TDeletedKeys known = DeletedPeople(campaignFolder);
   const size_t before = known.size();
-  for (const std::string &key : keys) known.emplace(key, sender);
+  for (const std::string &key : keys) known.emplace(key, Trim(sender));
   if (known.size() > before) WriteFile(campaignFolder + CampaignFile::Deleted, DeletedPeopleText(known));
 } catch (const EFileError &) { // the archive tells of the others
 }
 
-void NoteDeleted(const std::string &campaignFolder, std::span<const TRow> rows) {
+void NoteDeleted(const TCampaignDocument &campaign, std::span<const TRow> rows) {
   std::set<std::string> keys;
   for (const TRow &row : rows)
     if (const std::string_view address = TrimView(row.GetField(row.Table().GetFieldByContent(ContentKind::Email)));
         !address.empty())
       keys.insert(lowercaseStringToMd5(address));
-  NoteDeleted(campaignFolder, keys);
+  NoteDeleted(campaign.Folder, campaign.Content.HeaderInfos.FromMail, keys);
 }

@@ -10,10 +10,13 @@
 #include <string>
 #include <utility>
 
+class TCampaignDocument;
+
 /// Keys and senders.
 using TDeletedKeys = std::set<std::pair<std::string, std::string>>;
 TDeletedKeys DeletedPeople(const std::string &campaignFolder);
 std::string DeletedPeopleText(const TDeletedKeys &people);
-void NoteDeleted(const std::string &campaignFolder, const std::set<std::string> &keys);
+/// `sender`: as it is now. An open campaign may have another one than its files.
+void NoteDeleted(const std::string &campaignFolder, const std::string &sender, const std::set<std::string> &keys);
 /// Rows of its list that are about to go.
-void NoteDeleted(const std::string &campaignFolder, std::span<const TRow> rows);
+void NoteDeleted(const TCampaignDocument &campaign, std::span<const TRow> rows);

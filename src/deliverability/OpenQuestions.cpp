@@ -13,7 +13,6 @@
 #include "recipients/SameValues.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
-#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -102,43 +101,39 @@ bool TOpenQuestions::IsRecipient(const std::string &who) {
   return People().Here.Has(who) || (!IsKeyOfPerson(who) && People().Moved.contains(KeyOfPerson(who)));
 }
 
-/// Who stands in other campaigns only is asked about when he is to be written to. Who has said no to another company may get
-/// this one's messages.
-TOtherPeople TOpenQuestions::Elsewhere(TClaim claim) {
-  const std::string sender = CompanyOf(session_.Campaign.Content.HeaderInfos.FromMail);
-  TOtherPeople others, meant;
-  for (const TUnsettledPerson &person : LoadUnsettled(folder_)) {
-    if (person.Claim != claim) continue;
-    const bool isMeant = claim == TClaim::Moved ? IsMinded(person) && People().Here.Has(person.Who)
-                                                : CompanyOf(person.Message) == sender && IsRecipient(person.Who);
-    (isMeant ? meant : others).insert(LowerText(person.Who));
-  }
-  if (claim == TClaim::Moved) // one may be asked about for several lists
-    for (const std::string &who : meant) others.erase(who);
-  if (claim == TClaim::Told) AddSettled(others);
-  return others;
+/// Who stands in other campaigns only is asked about when he is to be written to.
+TUnsettledPeople TOpenQuestions::AskedNow(TClaim claim) {
+  TUnsettledPeople people = LoadUnsettled(folder_);
+  std::erase_if(people, [&](const TUnsettledPerson &person) {
+    return person.Claim != claim || !IsMinded(person) || (claim == TClaim::Moved && !People().Here.Has(person.Who)) ||
+           (claim == TClaim::Told && !IsRecipient(person.Who));
+  });
+  if (claim == TClaim::Told && !people.empty()) DropSettled(people);
+  return people;
 }
 
-/// Who is blocked at another address said no to the senders that mind that list, and the answer holds for them alone.
+/// Who is blocked at another address said no to the senders that mind that list, and who an archive says has said no, to its
+/// company. The answer holds for them alone.
 bool TOpenQuestions::IsMinded(const TUnsettledPerson &person) const {
+  if (person.Claim == TClaim::Told)
+    return CompanyOf(person.Message) == CompanyOf(session_.Campaign.Content.HeaderInfos.FromMail);
   return person.Claim != TClaim::Moved || std::ranges::any_of(pool_.Selection(), [&](const std::string &path) {
            return EqualNoCase(FileNameOf(path), person.List);
          });
 }
 
 /// Who stands in a blacklist by now, or was left out of this campaign when it came, isn't asked about.
-void TOpenQuestions::AddSettled(TOtherPeople &others) const {
-  std::vector<std::string> told;
-  for (const TUnsettledPerson &person : LoadUnsettled(folder_))
-    if (person.Claim == TClaim::Told && !others.contains(LowerText(person.Who))) told.push_back(person.Who);
-  if (told.empty()) return;
-  const std::string file = session_.Campaign.Folder + std::string(BlockedElsewhereFile);
-  for (const std::string &address : BlockedElsewhere(told, ReadFileIfExists(file).value_or("")))
-    others.insert(LowerText(address));
-  TEntrySet blocked;
-  for (const std::string &address : BlockedAddresses(folder_, pool_.Selection())) blocked.Add(address);
-  for (const std::string &address : told)
-    if (blocked.Has(address)) others.insert(LowerText(address));
+void TOpenQuestions::DropSettled(TUnsettledPeople &told) const {
+  TEntrySet settled;
+  for (const std::string &address : BlockedAddresses(folder_, pool_.Selection())) settled.Add(address);
+  const std::string leftOut =
+      ReadFileIfExists(session_.Campaign.Folder + std::string(BlockedElsewhereFile)).value_or("");
+  if (WhomTheyBlock(leftOut, session_.Campaign.Content.HeaderInfos.FromMail) != BlockedFor::Others) {
+    std::vector<std::string> people;
+    for (const TUnsettledPerson &person : told) people.push_back(person.Who);
+    for (const std::string &address : BlockedElsewhere(people, leftOut)) settled.Add(address);
+  }
+  std::erase_if(told, [&](const TUnsettledPerson &person) { return settled.Has(person.Who); });
 }
 
 /// The answer holds for those whom the question was about, and for nobody who has come since.
@@ -283,12 +278,10 @@ bool TOpenQuestions::Settle() {
   for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
                                     {TClaim::Told, "qsUnsubscribeTold"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {
-    const bool isOfList = claim == TClaim::Told || claim == TClaim::Moved;
-    const TOtherPeople others = isOfList ? Elsewhere(claim) : TOtherPeople();
+    const TUnsettledPeople asked = AskedNow(claim);
     std::set<std::string> people;
-    for (const TUnsettledPerson &person : LoadUnsettled(folder_))
-      if (person.Claim == claim && !others.contains(LowerText(person.Who))) people.insert(person.Who);
-    const std::vector<std::string> names = DoubtfulPeople(folder_, claim, others);
+    for (const TUnsettledPerson &person : asked) people.insert(person.Who);
+    const std::vector<std::string> names = DoubtfulPeople(asked, claim);
     if (!names.empty() &&
         !AskAboutDoubts(claim, people, LocFormat(text, static_cast<int>(names.size()), FirstOf(names))))
       return false;

@@ -34,8 +34,8 @@ private:
   bool IsMinded(const TUnsettledPerson &person) const;
   bool AskAboutEachMoved(const std::set<std::string> &people);
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
-  TOtherPeople Elsewhere(TClaim claim);
-  void AddSettled(TOtherPeople &others) const;
+  TUnsettledPeople AskedNow(TClaim claim);
+  void DropSettled(TUnsettledPeople &told) const;
 
   TSession &session_;
   const TBlacklistPool &pool_;

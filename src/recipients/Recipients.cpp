@@ -244,7 +244,7 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
 void TRecipients::Delete(const std::vector<TRow> &rows) {
   const TListHistory::TStep step(History);
   TDataList &list = List();
-  NoteDeleted(campaign_.Folder, rows);
+  NoteDeleted(campaign_, rows);
   list.BeginUpdate();
   for (const TRow &row : rows) {
     campaign_.Reached.Remember(row);

@@ -261,7 +261,7 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
         RowsWhere(list.Rows(), [](const TRow &row) { return row.GetFlag(RowFlag::ToDelete); });
     if (campaign.Preferences.AutoUpdate.empty()) KeepValuesOfCopies(list, going); // a database says them again
     if (!campaign.Renewed.empty()) TakeOutOfRenewed(campaign);
-    NoteDeleted(campaign.Folder, going);
+    NoteDeleted(campaign, going);
     list.Rows().PackToDelete();
   }
   list.EndUpdate();

@@ -95,9 +95,10 @@ bool SaysNo(const TRowlists &lists, const std::string &address) {
 }
 
 /// Whether this campaign leaves them out by itself. Whom the person blocks stands in `lists`, for all campaigns that mind them;
-/// others of an agency's customers than `sender`, to whom they said it, go on.
+/// others of an agency's customers than those to whom they said it, as `saidNo` tells, go on.
 bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::vector<std::string> &lists,
-               const std::string &sender) {
+               const std::string &saidNo) {
+  const std::string sender = WhoWasToldNo(saidNo);
   const TAct act = AskAct(ask, {.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
                                 .caption = Loc("qsUnArchiveTitle"),
                                 .acts = {"qsUnsubscribeDoubtsBlock", "qsArchiveSaidNoWrite"},
@@ -110,7 +111,8 @@ bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::vec
   }
   if (act) // another archive may have said so of them
     SettleDoubts(FolderOf(lists.front()), [&](const TUnsettledPerson &person) {
-      const bool isAnswered = person.Claim == TClaim::Told && keys.contains(KeyOfPerson(person.Who));
+      const bool isAnswered = person.Claim == TClaim::Told && keys.contains(KeyOfPerson(person.Who)) &&
+                              WhomTheyBlock(saidNo, person.Message) == BlockedFor::Sender;
       return isAnswered ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
     });
   return !act;
@@ -296,8 +298,8 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   if (people.empty()) return;
   std::string text = WithSender(BlockedElsewhereText(people), WhoWasToldNo(saidNo));
   if (IsArchive(source)) {
-    const std::string told = WhoWasToldNo(saidNo);
-    if (!LeavesOut(workspace.Ask, people, listsForNo, told.empty() ? sender : told)) return;
+    const std::string told = WhoWasToldNo(saidNo).empty() ? WithSender(saidNo, sender) : saidNo;
+    if (!LeavesOut(workspace.Ask, people, listsForNo, told)) return;
     NoteTold(workspace.Folders.Blacklists, KeysOfBlocked(text), listsForNo, WhoWasToldNo(saidNo),
              ExtractFilenameNoExt(source)); // the next one asks
     text = WithSender(text, sender);        // else he would be asked again
@@ -451,9 +453,9 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
     keep(BlockedElsewhereText(people) + own);
     const std::vector<std::string> listsForNo = ListsForNo(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
     std::set<std::string> told = OthersIn(text, present);
-    if (isOwn) NoteDeleted(campaignFolder, std::exchange(told, {})); // the blacklists here know them
-    const std::string first = WhoWasToldNo(text), sender = first.empty() ? SenderOf(campaignFolder) : first;
-    if (!people.empty() && !LeavesOut(ask, people, listsForNo, sender)) keep(own);
+    if (isOwn)
+      NoteDeleted(campaignFolder, SenderOf(campaignFolder), std::exchange(told, {})); // the blacklists here know them
+    if (!people.empty() && !LeavesOut(ask, people, listsForNo, WithSender(text, SenderOf(campaignFolder)))) keep(own);
     else told.merge(KeysOfBlocked(BlockedElsewhereText(people))); // left out here, and the next campaign asks
     NoteTold(blacklistsFolder, told, listsForNo, SenderOf(campaignFolder), LastFolder(campaignFolder));
   } catch (const ETovarelle &error) { // the file stays, and they are left out

@@ -759,7 +759,8 @@ TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
   recipients.SetCell(list.Get(1), email, "bounced@new.example");
   recipients.SetCell(list.Get(2), email, "anna@new.example");
   session.Campaign.Saved();
-  EXPECT_THAT(DoubtfulPeople(folder, TClaim::Moved), ElementsAre("emile@new.example (emile@old.example)"))
+  EXPECT_THAT(DoubtfulPeople(LoadUnsettled(folder), TClaim::Moved),
+              ElementsAre("emile@new.example (emile@old.example)"))
       << "the program may end before the next send";
   recipients.SetCell(list.Get(3), email, "zoe@new.example");
 
@@ -779,7 +780,7 @@ TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
                                {"emile@old.example", "emile@home.example"},
                                {"anna@old.example", "anna@home.example"}});
   EXPECT_THAT(
-      DoubtfulPeople(folder, TClaim::Moved),
+      DoubtfulPeople(LoadUnsettled(folder), TClaim::Moved),
       testing::UnorderedElementsAre("zoe@home.example (zoe@old.example)", "emile@home.example (emile@old.example)"));
 }
 
@@ -822,8 +823,8 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
 
   AddToBlacklist(path, {"anna@old.example", "anna@new.example"});
   emit recipients.PeopleMoved({{"anna@new.example", "anna@home.example"}});
-  EXPECT_THAT(DoubtfulPeople(folder, TClaim::Moved, {"emile@new.example"}),
-              ElementsAre(testing::StartsWith("anna@home.example (anna@")))
+  EXPECT_THAT(DoubtfulPeople(LoadUnsettled(folder), TClaim::Moved),
+              ElementsAre(testing::StartsWith("anna@home.example (anna@"), testing::StartsWith("emile@new.example")))
       << "she is one person";
 }
 

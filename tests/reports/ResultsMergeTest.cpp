@@ -257,7 +257,7 @@ TEST_F(ResultsMerge, AProgramThatOpensAllLinksBlocksNobodyUnasked) {
   SettleDoubts(lists, [](const TUnsettledPerson &) { return true; });
   EXPECT_TRUE(isBlocked("gone@x.example"));
   Merge(clicks(stranger, "30", {1, 2, 3, 4}));
-  EXPECT_THAT(DoubtfulPeople(lists, TClaim::Doubtful), testing::IsEmpty()) << "somebody has answered";
+  EXPECT_THAT(DoubtfulPeople(LoadUnsettled(lists), TClaim::Doubtful), testing::IsEmpty()) << "somebody has answered";
 }
 
 TEST(UnsubscribeClicks, AreDoubtfulWhenAllLinksWereClickedAtOnce) {

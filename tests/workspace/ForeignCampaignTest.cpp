@@ -14,6 +14,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
+#include "sending/RecipientPass.h"
 #include "sending/UsedServers.h"
 #include "session/Senders.h"
 #include "session/SharedFiles.h"
@@ -465,6 +466,74 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
     const std::string told = ReadFromArchive(workspace->Folders.Archives + copy + ".tvz", "Recipients/Blocked.txt");
     EXPECT_EQ(BlockedElsewhere({&anna, 1}, told).size(), row.Blocks) << "what leaves";
   }
+}
+
+/// The copy has another customer's sender, list and blocklist, and its send deletes whom they block before it saves anything.
+TEST_F(AForeignCampaignSays, WhoWantsNothingOfTheSenderThatItsCopyWasSentFrom) {
+  MakeCampaign();
+  const std::string carl = "carl@customer.example", bruno = "bruno@customer.example", own = "Mueller.dbe";
+  const auto deleteLast = [&] {
+    TRecipientPassResult result;
+    result.Reached = Campaign().Reached;
+    result.ToDelete = {Campaign().Recipients.Get(Campaign().Recipients.GetCount() - 1).Id()};
+    ApplyRecipientPass(Campaign(), result, true);
+  };
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {carl});
+  AddToBlacklist(workspace->Folders.Blacklists + own, {bruno});
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@dupre.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Gift")));
+  workspace->Recipients.ImportText("Email\nanna@customer.example\n" + carl + "\n");
+  deleteLast();
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "post@mueller.example"; });
+  Campaign().ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.Blacklists = {own, ListName::DefaultEmails};
+  });
+  workspace->Recipients.ImportText("Email\nanna@customer.example\n" + bruno + "\n");
+  deleteLast();
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Gift")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Copy"}));
+  const std::string told = ReadFromArchive(workspace->Folders.Archives + "Copy.tvz", "Recipients/Blocked.txt");
+  EXPECT_THAT(BlockedElsewhere(std::vector{carl, bruno}, told), testing::ElementsAre(bruno));
+}
+
+/// Both have given this computer an archive of theirs.
+TEST_F(AForeignCampaignSays, WhoWantsNothingOfTwoCompaniesAndEachAnswerHoldsForOne) {
+  MakeCampaign();
+  const std::string dora = "dora@customer.example", anna = "anna@customer.example";
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const auto receive = [&](const std::string &name, const std::string &sender) {
+    CopyTree(Folder("Gift"), Folder(name));
+    WriteFile(Folder(name) + CampaignFile::Id, NewRecordId());
+    TIni header = TIni::FromFile(Folder(name) + CampaignFile::Header);
+    header.WriteString("From", "Email", sender);
+    header.SaveTo(Folder(name) + CampaignFile::Header);
+    WriteFile(Folder(name) + std::string(BlockedElsewhereFile),
+              WithSender(BlockedElsewhereText(std::vector{dora, anna}), sender));
+    ask.Answer(Modal::No); // somebody else's
+  };
+  receive("From Mueller", "post@mueller.example");
+  ask.Answer(Modal::Cancel); // Anna gets nothing of it this time
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("From Mueller")));
+  receive("From Dupre", "info@dupre.example");
+  ask.Answer(Modal::No); // she may be written to
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("From Dupre")));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+  workspace->Recipients.ImportText("Email\n" + dora + "\n" + anna + "\n");
+  const auto asked = [&](const std::string &sender) {
+    Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    ask.Asked.clear();
+    ask.Answer(Modal::No);
+    workspace->Blacklists.CreateRowlists(true);
+    return ask.Asked.empty() ? "" : ask.Asked.front();
+  };
+  EXPECT_THAT(asked("info@dupre.example"),
+              testing::AllOf(testing::HasSubstr(dora + " (From Dupre)"), Not(testing::HasSubstr(anna))));
+  EXPECT_THAT(asked("post@mueller.example"), testing::AllOf(testing::HasSubstr(dora + " (From Mueller)"),
+                                                            testing::HasSubstr(anna + " (From Mueller)")));
 }
 
 /// He would learn who of it has to do with this company. What the company adds is its own, and its agency has to know.

@@ -136,10 +136,10 @@ TEachAddress AddressesOfWorkstation(const std::string &applicationData) {
   };
 }
 
-std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim, const TOtherPeople &others) {
+std::vector<std::string> DoubtfulPeople(const TUnsettledPeople &unsettled, TClaim claim) {
   std::map<std::string, std::string> people; // with one of the former addresses that they may have had
-  for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder)) {
-    if (person.Claim != claim || others.contains(LowerText(person.Who))) continue;
+  for (const TUnsettledPerson &person : unsettled) {
+    if (person.Claim != claim) continue;
     const std::string beside = claim == TClaim::Told                                      ? person.Words
                                : claim == TClaim::Moved && !IsKeyOfPerson(person.Message) ? person.Message
                                                                                           : "";

@@ -62,11 +62,8 @@ void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &each
 TEachAddress AddressesOf(const TDataList &list);
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
-/// Each of whom the person at the screen has to be asked, once, for people: with his former address, if it is known. `others` are
-/// asked about later: addresses in small letters.
-using TOtherPeople = std::set<std::string, std::less<>>;
-std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim,
-                                        const TOtherPeople &others = {});
+/// Each of whom the person at the screen has to be asked, once, for people: with his former address, if it is known.
+std::vector<std::string> DoubtfulPeople(const TUnsettledPeople &unsettled, TClaim claim);
 /// The answers: whether he is blocked, none for somebody who wasn't asked about.
 using TAnswerAbout = std::function<std::optional<bool>(const TUnsettledPerson &)>;
 void SettleDoubts(const std::string &blacklistsFolder, const TAnswerAbout &isBlocked);
