@@ -1,4 +1,5 @@
 #include "sending/UnsubscribeLine.h"
+#include "message/HtmlCharacters.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/TextOfHtml.h"
@@ -33,10 +34,33 @@ bool HasLine(const std::string &text) {
   return PosFromNoCase(UnsubscribePlaceholder, WithPage(text)) != std::string::npos;
 }
 
-const std::string LineBegin =
-    "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
-    std::string(UnsubscribePlaceholder) + "\">";
-constexpr std::string_view LineEnd = "</a></p>\r\n";
+constexpr std::string_view
+    LineStart = "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"",
+    LineEnd = "</a></p>\r\n";
+const std::string LineBegin = std::string(LineStart) + std::string(UnsubscribePlaceholder) + "\">";
+
+/// In whatever language; else a person has written them.
+bool AreOwnWords(std::string_view words) {
+  return std::ranges::any_of(Languages, [said = DecodeEntities(Trim(words))](std::string_view language) {
+    return said == LocIn(language, "qsUnsubscribeLine");
+  });
+}
+
+/// The line was added for other pages: a copy may be for another customer, whose people read another language.
+void SayInLine(const std::string &words, std::string &html, std::string &text) {
+  const size_t start = html.find(LineStart),
+               address = start == html.npos ? start : html.find("\">", start + LineStart.size()),
+               end = html.find("</a></p>", address);
+  const size_t begin = address + 2;
+  const bool isInHtml = end != html.npos && AreOwnWords(std::string_view(html).substr(begin, end - begin));
+  if (isInHtml) html.replace(begin, end - begin, HtmlToText(words));
+  for (size_t at = 0; at < text.size(); at = std::min(text.find('\n', at), text.size()) + 1) {
+    const std::string line = text.substr(at, text.find('\n', at) - at);
+    const size_t link = line.find_first_of(isInHtml ? ":(" : ":"); // "(" when the text was made of the HTML
+    if (link != line.npos && AreOwnWords(line.substr(0, link)) && HasLine(line))
+      text.replace(at, Trim(line.substr(0, link)).size(), words);
+  }
+}
 
 std::string HtmlWithLine(const std::string &html, const std::string &words) {
   if (HasLine(html)) return WithPage(html);
@@ -170,9 +194,10 @@ std::vector<std::string> WhatUnsubscribesNobody(const TMessageContent &content) 
 
 TMessageSnapshot MessageToSend(const TSession &session) {
   TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  const std::string words = UnsubscribeWords(message.Language);
+  SayInLine(words, message.Html, message.Text);
   if (!LacksLink(message)) return message;
   if (!IsByService(message.Tracking.UsbKind)) message.Tracking.UsbKind = UnsubscribeKind::Service;
-  const std::string words = UnsubscribeWords(message.Language);
   if (message.HasHtml) message.Html = HtmlWithLine(message.Html, words);
   message.Text = TextWithLine(message.Text, words);
   message.Links.AddTrackedLink(UnsubscribePlaceholder, true);
@@ -217,6 +242,9 @@ void AddUnsubscribeLine(TCampaign &campaign) {
 
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
+  std::string html = campaign.Content.GetSource(), text = campaign.Content.GetText();
+  SayInLine(UnsubscribeWords(campaign.Preferences.Language), html, text);
+  if (html != campaign.Content.GetSource() || text != campaign.Content.GetText()) campaign.Content.SetBoth(html, text);
   bool isOwnLine = false;
   if (LacksLink(session.Snapshot(BuildPurpose::Send))) {
     const bool isTextOnly = !campaign.Content.HasHtml();

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr const char *OldCharsets[] = {"macintosh", "ibm850"}; // of files only: no message is written in them
+constexpr size_t guessedBytes = 20000;
 constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201;
 
 struct TMark {
@@ -134,8 +135,7 @@ bool IsMostlyUtf8(std::string_view bytes) {
 
 // What the choice begins with.
 int GuessCodePage(std::string_view bytes) {
-  constexpr size_t enough = 20000;
-  bytes = bytes.substr(0, enough);
+  bytes = bytes.substr(0, guessedBytes);
   const std::string detected = DetectedCharset(bytes);
   if (const int codePage = GetCodepageFromCharset(detected); codePage != -1 && bytes.find('\x1B') != bytes.npos)
     return codePage;
@@ -215,15 +215,24 @@ std::string ChoiceText(const std::string &charset, const std::vector<std::string
   return text;
 }
 
+/// The charset in which the text looks most like one.
+int LikeliestOf(const std::vector<std::string> &charsets, std::string_view bytes) {
+  const auto oddities = [text = bytes.substr(0, guessedBytes)](const std::string &charset) {
+    return CountOddities(DecodeText(text, GetCodepageFromCharset(charset)));
+  };
+  return GetCodepageFromCharset(*std::ranges::min_element(charsets, {}, oddities));
+}
+
 std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
   std::vector<std::string> charsets = DefaultCharsets();
   charsets.insert(charsets.end(), std::begin(OldCharsets), std::end(OldCharsets));
   for (const auto &[name, codePage] : UserCodePages()) charsets.push_back(name);
-  const int guess = GuessCodePage(bytes);
+  int guess = GuessCodePage(bytes);
   std::erase_if(charsets, [&](const std::string &charset) {
     const int codePage = GetCodepageFromCharset(charset);
-    return codePage != guess && ReadsInvisible(bytes, codePage);
+    return codePage != guess && ReadsInvisible(bytes, codePage); // a single damaged byte may hide the right one
   });
+  if (ReadsInvisible(bytes, guess)) guess = LikeliestOf(charsets, bytes);
   const std::vector<std::string> words = TellingWords(bytes, charsets);
   TChoiceQuestion question{.text = Loc("qsEncodingSelectOrEdit"), .picture = Picture::Question};
   for (const std::string &charset : charsets) {

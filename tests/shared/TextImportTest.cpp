@@ -69,6 +69,7 @@ TEST(TextImportTest, OtherwiseThePersonChooses) {
                                        {1251, "Имя;Email\nИванов Пётр;a@x.example\n"},
                                        {28595, "Name,Email\nКузнецов,a@x.example\n"},
                                        {1253, "Όνομα;Email\nΓιώργος;a@x.example\n"},
+                                       {1250, "Jméno;Příjmení\nŽaneta;Šťastná\nJiří;Dvořák\n"},
                                        {1255, "שם;Email\nדוד כהן;a@x.example\n"},
                                        {51949, "이름;Email\n김철수;a@x.example\n"},
                                        {936, "姓名;Email\n王伟;a@x.example\n"}})

@@ -1398,6 +1398,31 @@ TEST_F(SendSession, TheTextOfTheExampleIsKnownWithTheLineThatTheProgramAdds) {
   EXPECT_TRUE(TextVersionIsCorrect("Our wines"));
 }
 
+/// An agency copies the campaign for another customer.
+TEST_F(SendSession, TheLineThatTheProgramAddsFollowsTheLanguageOfThePages) {
+  Track(campaign(), 1, false);
+  const auto readIn = [&](int language) {
+    campaign().ChangePreferences([=](TCampaignPreferences &settings) { settings.Language.Mode = language; });
+  };
+  constexpr int french = 0, english = 1, german = 2;
+  readIn(french);
+  campaign().Content.SetBoth("<p>Hallo</p><a href=\"https://shop.example\">Abmelden</a>", "Hallo");
+  AddUnsubscribeLine(campaign());
+  ASSERT_THAT(campaign().Content.GetText(), HasSubstr("Se désinscrire: http://"));
+  readIn(german);
+  const TMessageSnapshot checked = MessageToSend(*workspace);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  EXPECT_EQ(campaign().Content.GetText(), "Hallo\r\n\r\nAbmelden: http://YourUnsubscribeLink\r\n");
+  EXPECT_THAT(campaign().Content.GetSource(),
+              AllOf(HasSubstr("http://YourUnsubscribeLink\">Abmelden</a></p>"), Not(HasSubstr("Se désinscrire"))));
+  EXPECT_EQ(checked.Html + checked.Text, campaign().Content.GetSource() + campaign().Content.GetText());
+  const std::string own = Replace(campaign().Content.GetSource(), ">Abmelden</a></p>", ">Tschüss</a></p>");
+  campaign().Content.SetSource(own);
+  readIn(english);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  EXPECT_EQ(campaign().Content.GetSource(), own) << "a person has written it";
+}
+
 TEST_F(SendSession, WhatWouldBeRefusedIsNotOffered) {
   campaign().Content.SetBoth("<p>Our wines</p>", ReadFile(AssetsFolder() + "Demo/us/Text/Content.txt"));
   MakeList(21);
