@@ -21,7 +21,7 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   addSeparator();
   Add("TBXSaveCampaign", "floppy-disk", [&] {
     emit workspace.Campaign.EndCellEdits();
-    workspace.Blacklists.DirtyWorkAll(TBlacklists::Question::SaveOrKeep);
+    workspace.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
     campaigns.SaveCampaign();
   })->setShortcut(QKeySequence::Save);
   Add("TBXSaveAs", "copy", [&] { campaigns.SaveCampaignAs(); });

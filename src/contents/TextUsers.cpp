@@ -87,7 +87,8 @@ void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsF
   KeepPresentTexts(campaignFolder, all);
 }
 
-bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const TReferences &here) {
+bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const std::string &name,
+                          const TReferences &here) {
   const std::string file = campaignFolder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(file);
   if (!settings.ReadBool("Others", "TextsGiven")) return true;
@@ -105,13 +106,13 @@ bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const TR
     list += "|\t" + ShownName(text->Name) + ":" + words;
   }
   if (!missing.empty()) {
-    const TAct act = AskAct(ask, {.text = LocFormat("qsMissingTexts", LastFolder(campaignFolder), list),
+    const TAct act = AskAct(ask, {.text = LocFormat("qsMissingTexts", name, list),
                                   .caption = Loc("qsDialogCaptionAttention"),
                                   .acts = {"qsMissingTextsTake", "qsMissingTextsLeave"},
                                   .enterLeaves = true});
     if (!act) return false;
     if (act == "qsMissingTextsLeave")
-      for (const std::string &name : missing) all.GetReferenceWithName(name)->Contents.clear();
+      for (const std::string &text : missing) all.GetReferenceWithName(text)->Contents.clear();
     KeepPresentTexts(campaignFolder, all);
   }
   settings.EraseKey("Others", "TextsGiven");

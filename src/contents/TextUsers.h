@@ -23,8 +23,9 @@ void KeepPresentTexts(const std::string &campaignFolder, const TReferences &all)
 /// The same for one that goes elsewhere, when an earlier version has saved it. The shared texts lie in `textsFolder`.
 void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsFolder);
 /// A campaign from elsewhere names texts that it doesn't bring: the person says whether it shows those of the same names here.
-/// Then it keeps them, else empty ones. False when he doesn't say. Throws EFileError.
-bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const TReferences &here);
+/// Then it keeps them, else empty ones. False when he doesn't say. `name`: the campaign's. Throws EFileError.
+bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const std::string &name,
+                          const TReferences &here);
 /// Where the campaign keeps the words of `former`, it keeps these from now on.
 void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,
                       const TReferences &former);

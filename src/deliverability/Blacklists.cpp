@@ -265,13 +265,9 @@ TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
   if (away.empty() && list.Name == "Blacklist" && !FileExists(edited.Path()))
     return Outcome::NothingToDo; // deleted by another program
   if (question != Question::None) {
-    const bool canAbandon = question != Question::SaveOrKeep;
-    TActQuestion changes{.text = Loc("qsSave" + list.Name + (canAbandon ? "ChangesOrRestore" : "Changes")),
-                         .caption = Loc("qsDialogCaptionAttention"),
-                         .acts = {"qsSave"}};
-    if (canAbandon) changes.acts.emplace_back("qsAbandon");
-    else changes.leave = "qsDontSave";
-    const TAct act = AskAct(session_.Ask, changes);
+    const TAct act = AskAct(session_.Ask, {.text = Loc("qsSave" + list.Name + "ChangesOrRestore"),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .acts = {"qsSave", "qsAbandon"}});
     if (!act) return Outcome::Kept;
     if (act == "qsAbandon") return Reload(list), Outcome::Abandoned;
   }

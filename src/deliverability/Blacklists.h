@@ -99,7 +99,7 @@ public:
   bool MayDelete(int entries);
 
   // Changes that no file has yet
-  enum class Question { None, SaveOrKeep, SaveOrAbandon };
+  enum class Question { None, SaveOrAbandon };
   enum class Outcome { NothingToDo, Saved, Abandoned, Kept, Failed };
   /// Kept also when the person closed the question; Failed when the file could not be written.
   Outcome DirtyWork(TList &list, Question question);

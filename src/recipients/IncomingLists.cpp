@@ -277,7 +277,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
-    result += "||" + LocFormat("qsMessageUsesCol", used);
+    result += "||" + LocFormat("qsMessageLostCol", used);
   const TDataList &list = List();
   std::vector<std::string> reached, bounced; // somebody else's list may say so of his own letters
   const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email);

@@ -9,6 +9,7 @@
 #include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "contents/ConditionalContents.h"
 #include "contents/TextUsers.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListFiles.h"
@@ -39,6 +40,7 @@
 #include "workspace/KnownCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SentFromHere.h"
+#include "workspace/SharedEntries.h"
 #include "workspace/WhoSaysNo.h"
 #include "workspace/Workspace.h"
 #include <QScopeGuard>
@@ -496,6 +498,7 @@ std::string TCampaignArchives::AskTarget(const std::string &archive) const {
 std::string TCampaignArchives::Restore(const std::string &archive) {
   const std::string target = AskTarget(archive);
   if (target.empty()) return "";
+  TakeSharedEntries(w_);
   const std::string id = w_.CampaignIds.GetCampaignID();
   const bool wasOpen = target == w_.Campaign.Folder, isFromHere = FolderOf(archive) == w_.Folders.Archives;
   std::vector<std::string> leftOut;
@@ -526,6 +529,8 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
       minded = other.empty() ? MindedByGone(campaigns, campaign.Folder()) : MindedBy(other);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
+      // Here, so that nothing has changed for who gives up.
+      if (!AskAboutMissingTexts(w_.Ask, campaign.Folder(), LastFolder(target), w_.Contents.Stored())) throw EAbort();
       AskAboutFormerReaders(w_.Ask, campaign.Folder(), record, data, leftOut);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {

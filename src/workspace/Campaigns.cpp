@@ -397,7 +397,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     if (!isNew && !w_.Folders.IsInCampaignFolder(folder) &&
         !WasOpenedHere(ReadCampaignDateFromINI(folder + CampaignFile::Preferences), folder, w_.CampaignIds))
       NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
-    if (!AskAboutMissingTexts(w_.Ask, folder, w_.Contents.Stored())) return false;
+    if (!AskAboutMissingTexts(w_.Ask, folder, LastFolder(folder), w_.Contents.Stored())) return false;
     if (!isNew && FileExists(folder + CampaignFile::RecipientColumns) && IsCut(folder + CampaignFile::Recipients) &&
         LateFiles(folder).empty() && // else the person knows
         !AskAct(w_.Ask, {.text = LocFormat("qsCampaignListCut", folder + CampaignFile::Recipients),
@@ -708,7 +708,8 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
   if (folder.empty()) return false;
   try {
     PrepareCampaignFolder(source); // its files may have names in other letter case
-    if (!MayRead(source) || !AskAboutMissingTexts(w_.Ask, source, w_.Contents.Stored())) return false;
+    if (!MayRead(source) || !AskAboutMissingTexts(w_.Ask, source, LastFolder(source), w_.Contents.Stored()))
+      return false;
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return false;

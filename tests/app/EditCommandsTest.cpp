@@ -91,6 +91,16 @@ TEST_F(EditCommands, GoToTheFieldWithTheCursor) {
   }
 }
 
+TEST_F(EditCommands, SavingAsksNothingAboutTheBlocklist) {
+  TBlacklists &lists = program->Workspace.Blacklists;
+  lists.Blacklist.Edited.Paste({}, "also@x.example");
+  ASSERT_TRUE(lists.IsDirty());
+  person.Then([](QWidget &name) { name.close(); }); // of the sample campaign
+  Press(program->Window, Qt::Key_S, Qt::ControlModifier);
+  TRunningProgram::Settle();
+  EXPECT_FALSE(lists.IsDirty());
+}
+
 TEST_F(EditCommands, ASecondSearchOverwritesNothing) {
   for (const auto &[page, tab] :
        {std::pair("nbpDestinataires", ""), {"nbpMessage", "tsText"}, {"nbpMessage", "tsSource"}}) {

@@ -643,7 +643,7 @@ TEST_F(Recipients, FieldsThatLoseTheirColumnAreTold) {
   Open("Email\tVille\tNom\r\na@x.example\tLyon\tA\r\n");
   campaign.Content.SetText("{ville} {Email}");
   recipients.SrcSelectText(File("l.csv", "Email;Town;Nom\na@x.example;Lyon;A\n"));
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("no longer have a column: {Ville}."));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("fields that no longer have a column: {Ville}."));
 }
 
 TEST_F(Recipients, ImportedSentFlagsMayBeThoseOfAnotherCampaign) {

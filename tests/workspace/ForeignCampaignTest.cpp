@@ -999,6 +999,29 @@ TEST_F(AForeignCampaignSays, NothingInTheWordsOfThisPersonUnasked) {
     }
 }
 
+TEST_F(AForeignCampaignSays, NothingMoreWhenItsQuestionIsLeft) {
+  MakeCampaign();
+  const std::string offer =
+                        workspace->Contents.AddForSome({.Rule = {.Field = "Email", .Value = "anna"}, .Text = "40%"}),
+                    gift = Folder("Gift"), archive = disk / "Downloads/Gift.tvz";
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  WriteFile(gift + CampaignFile::Html, "<p>{ref_" + offer + "}</p>");
+  WriteFile(gift + CampaignFile::Id, NewRecordId());
+  ForcePath(FolderOf(archive));
+  CompressStreams(archive, ArchiveEntriesOf(gift));
+  DelTree(gift);
+  for (const int answer : {Modal::Cancel, Modal::Yes}) {
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes);
+    ask.Answer(answer);
+    EXPECT_EQ(Campaigns().LoadCampaign(archive), answer == Modal::Yes);
+    ASSERT_THAT(ask.Asked, testing::SizeIs(testing::Ge(2)));
+    EXPECT_THAT(ask.Asked[1], testing::HasSubstr("The campaign \"Gift\" has texts"));
+    EXPECT_EQ(DirectoryExists(gift), answer == Modal::Yes) << "the next try begins anew";
+  }
+}
+
 /// Nobody of this company has had anything to do with it yet.
 TEST_F(AForeignCampaignSays, OfItsOwnPeopleAloneThatTheyHaveIt) {
   MakeCampaign();
