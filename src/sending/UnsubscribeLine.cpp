@@ -47,7 +47,9 @@ bool AreOwnWords(std::string_view words) {
 }
 
 /// The line was added for other pages: a copy may be for another customer, whose people read another language.
-void SayInLine(const std::string &words, std::string &html, std::string &text) {
+void FollowPages(const TAutoLanguage &pages, std::string &html, std::string &text) {
+  if (pages.Mode == DetectLanguage) return; // each colleague's program would say something else
+  const std::string words = UnsubscribeWords(pages);
   const size_t start = html.find(LineStart),
                address = start == html.npos ? start : html.find("\">", start + LineStart.size()),
                end = html.find("</a></p>", address);
@@ -194,10 +196,10 @@ std::vector<std::string> WhatUnsubscribesNobody(const TMessageContent &content) 
 
 TMessageSnapshot MessageToSend(const TSession &session) {
   TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-  const std::string words = UnsubscribeWords(message.Language);
-  SayInLine(words, message.Html, message.Text);
+  FollowPages(message.Language, message.Html, message.Text);
   if (!LacksLink(message)) return message;
   if (!IsByService(message.Tracking.UsbKind)) message.Tracking.UsbKind = UnsubscribeKind::Service;
+  const std::string words = UnsubscribeWords(message.Language);
   if (message.HasHtml) message.Html = HtmlWithLine(message.Html, words);
   message.Text = TextWithLine(message.Text, words);
   message.Links.AddTrackedLink(UnsubscribePlaceholder, true);
@@ -243,7 +245,7 @@ void AddUnsubscribeLine(TCampaign &campaign) {
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
   std::string html = campaign.Content.GetSource(), text = campaign.Content.GetText();
-  SayInLine(UnsubscribeWords(campaign.Preferences.Language), html, text);
+  FollowPages(campaign.Preferences.Language, html, text);
   if (html != campaign.Content.GetSource() || text != campaign.Content.GetText()) campaign.Content.SetBoth(html, text);
   bool isOwnLine = false;
   if (LacksLink(session.Snapshot(BuildPurpose::Send))) {
