@@ -192,6 +192,43 @@ std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
   return ids;
 }
 
+/// What left in the same round as the latest send of the message: a round ends when everybody is included again.
+static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &message, const std::string &folder) {
+  std::map<std::string, std::string> sends; // digests by the ids of the files, which begin with the time
+  std::vector<std::string> others;          // files
+  for (const std::string &path : FilesOf(folder))
+    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) sends[head[0]] = head[4];
+    else others.push_back(path);
+  const auto isOfMessage = [&](const auto &send) { return std::ranges::find(message, send.second) != message.end(); };
+  if (std::ranges::all_of(sends, isOfMessage)) return {};
+  std::vector<std::string> rounds; // the files that each end names
+  for (const std::string &path : others)
+    for (const std::string &line : StringToList(ReadFrom(path, 0), '\n'))
+      if (line.starts_with("= ") && line.find(' ', 2) == line.npos) rounds.push_back("," + line.substr(2));
+  const auto roundOf = [&](const std::string &file) {
+    std::vector<bool> round;
+    for (const std::string &files : rounds) round.push_back(files.find("," + file + ":") != files.npos);
+    return round;
+  };
+  std::vector<bool> latest;
+  for (const auto &send : sends)
+    if (isOfMessage(send)) latest = roundOf(send.first);
+  std::set<std::string> found;
+  for (const auto &send : sends)
+    if (!isOfMessage(send) && roundOf(send.first) == latest) found.insert(send.second);
+  return {found.begin(), found.end()};
+}
+
+std::vector<std::string> WordingsOf(const std::string &campaignsFolder, std::vector<std::string> message) {
+  for (size_t known = 0; known < message.size();) { // a copy may have gone on with one of them
+    known = message.size();
+    for (const std::string &id : RecordsWithMessage(campaignsFolder, message))
+      std::ranges::move(SentInRoundOf(message, campaignsFolder + RecordsFolder + "/" + id + "/"),
+                        std::back_inserter(message));
+  }
+  return message;
+}
+
 std::vector<std::string> NotedLetters(const TRecordPlaces &places) {
   std::map<std::string, std::string> letters; // by the id of the file, which begins with the time
   std::map<std::string, bool> known;          // computers

@@ -75,6 +75,9 @@ int64_t LastBegun(const TRecordPlaces &places);
 /// Of all campaigns that this message was sent with, by one of its digests: their ids.
 std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
                                             const std::vector<std::string> &message);
+/// That message in all wordings: whoever corrects it between two sends, and includes nobody again, goes on with one message.
+/// Throws EFileError.
+std::vector<std::string> WordingsOf(const std::string &campaignsFolder, std::vector<std::string> message);
 /// A known computer (KnownComputers.h) has sent the letter of that id at the online service.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 

@@ -86,7 +86,7 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
 }
 
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
-  const std::vector<std::string> message = DigestsOfMessage(session);
+  const std::vector<std::string> message = WordingsOf(session.Folders.Campaigns, DigestsOfMessage(session));
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   std::unordered_set<std::string> people;
   if (!records.empty())
@@ -101,9 +101,10 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   return WhoWouldGetItAgain(session, DigestsOfMessage(session));
 }
 
-std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &digests,
                                             bool areMarked) {
   const TCampaign &campaign = session.Campaign;
+  const std::vector<std::string> message = WordingsOf(session.Folders.Campaigns, digests);
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   if (!campaign.Record || records.empty()) return {};
   std::vector<std::string> keys;
@@ -169,9 +170,11 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const
 }
 
 std::vector<std::string> CampaignsWithMessage(const TSession &session) {
-  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, DigestsOfMessage(session));
+  const std::string &campaigns = session.Folders.Campaigns;
+  const std::vector<std::string> records =
+      RecordsWithMessage(campaigns, WordingsOf(campaigns, DigestsOfMessage(session)));
   std::vector<std::string> names;
-  for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
+  for (const TCampaignFolder &folder : CampaignFolders(campaigns))
     if (std::ranges::find(records, folder.RecordId) != records.end()) names.push_back(folder.Name);
   if (names.size() > 1) std::erase(names, session.Campaign.Name()); // whose own send was stopped before anybody got it
   return names;

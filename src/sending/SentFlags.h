@@ -21,19 +21,20 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
 int CountOfEarlierMessages(const TSession &session);
 /// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
-/// Who has got this very message from other campaigns, or will get it as planned: keys. Not whose mail came back from there.
+/// Who has got this message from other campaigns, in whatever wording (WordingsOf), or will get it as planned: keys. Not whose
+/// mail came back from there.
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session);
-/// Who isn't reached here and has got this very message by whichever campaign: it is a copy in which somebody forgot to write
-/// another one, or a copy has gone on with the send that was stopped here. When nobody is reached here, also by this one: perhaps
-/// a colleague has included everybody again and is about to write another message.
+/// Who isn't reached here and has got this message, in whatever wording, by whichever campaign: it is a copy in which somebody
+/// forgot to write another one, or a copy has gone on with the send that was stopped here. When nobody is reached here, also by
+/// this one: perhaps a colleague has included everybody again and is about to write another message.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// Who has got the message with these digests, or will get it as planned; without `areMarked` only whom nobody has reached here.
-std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &digests,
                                             bool areMarked = false);
 /// Who has it from this very campaign. Since then somebody has typed a new address into his row. `list`: that of the campaign, or
 /// its copy on another thread.
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list);
-/// The names of the campaigns that have sent the open one's message, or will.
+/// The names of the campaigns that have sent the open one's message, in whatever wording, or will.
 std::vector<std::string> CampaignsWithMessage(const TSession &session);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks
 /// people here: the one that had reached most.

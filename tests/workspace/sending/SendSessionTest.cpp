@@ -362,6 +362,42 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
 }
 
+/// Somebody stops a send, corrects a word and sends the rest. Next month's newsletter in the same campaign is another message.
+TEST_F(SendSession, ACopyLeavesOutWhoHasTheMessageInAnotherWording) {
+  MakeList(4);
+  const auto send = [&](const char *text, int most) {
+    campaign().Content.SetText(text);
+    campaign().ChangePreferences([most](TCampaignPreferences &settings) { settings.MaxCount = most; });
+    ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  };
+  const auto copy = [&](const char *name, const char *others) {
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ask.AnswerText(name);
+    ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+    workspace->Recipients.InsertLines(-1, {others, {list().GetFieldByContent(ContentKind::Email)}});
+  };
+  send("Last month", 0);
+  EmailsDbClear(campaign());
+  send("This mnth", 1);
+  send("This month", 2);
+  const size_t sent = server.Reached().size();
+  copy("Others", "new@x.example");
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(0)), HasSubstr(Address(2)), Not(HasSubstr(Address(3)))));
+  EXPECT_EQ(server.Reached().size(), sent + 2) << "the fourth, who only has last month's, and the new one";
+  EXPECT_EQ(Send(), "") << "they stay known";
+  EXPECT_EQ(server.Reached().size(), sent + 2);
+
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  EmailsDbClear(campaign());
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(Address(0))) << "who includes everybody again is told of them, too";
+}
+
 /// The first campaign has its older list, with the former addresses.
 TEST_F(SendSession, WhomACopyReachesAtANewAddressGetsNothingAtTheFormerOne) {
   ASSERT_NO_FATAL_FAILURE(CopyAfterTheFirstOfFour());
