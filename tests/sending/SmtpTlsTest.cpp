@@ -3,6 +3,7 @@
 #include "message/MsgBuilder.h"
 #include "sending/smtp/SPAM.h"
 #include "support/ScriptedServer.h"
+#include <chrono>
 #include <cstdlib>
 #include <deque>
 #include <gmock/gmock.h>
@@ -37,10 +38,12 @@ public:
   std::deque<TBreak> breaks; // where each session in turn breaks off
   std::vector<std::string> encrypted, plain;
   int messages = 0;
+  bool isEncryptedFromStart = false;
   TScriptedServer server{[this](TScriptedServer::TConnection &connection, int) { Play(connection); }};
 
 private:
   void Play(TScriptedServer::TConnection &connection) {
+    if (isEncryptedFromStart) return PlayEncrypted(connection.Handle());
     connection.Write("220 mail\r\n");
     for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
       plain.push_back(line);
@@ -68,6 +71,8 @@ private:
     SSL_CTX_use_PrivateKey_file(context, (Certificates().folder + "server.key").c_str(), SSL_FILETYPE_PEM);
     SSL *session = SSL_new(context);
     SSL_set_fd(session, handle);
+    const bool isAccepted = SSL_accept(session) == 1;
+    if (isAccepted && isEncryptedFromStart) SSL_write(session, "220 mail\r\n", 10);
     std::string input;
     const auto readLine = [&] {
       size_t end;
@@ -82,7 +87,7 @@ private:
       return line;
     };
     bool inMessage = false;
-    for (std::string line = SSL_accept(session) == 1 ? readLine() : ""; !line.empty(); line = readLine()) {
+    for (std::string line = isAccepted ? readLine() : ""; !line.empty(); line = readLine()) {
       if (inMessage && line != ".\r\n") {
         if (breaks == InMessage) break;
         continue;
@@ -168,6 +173,22 @@ TEST(SmtpTls, WithoutALoginAnyCertificateIsBetterThanNone) {
   TSPAM client(setup);
   client.OpenSession();
   EXPECT_THAT(server.encrypted, testing::Contains(testing::StartsWith("EHLO")));
+}
+
+/// It says nothing before, at a port where others speak first.
+TEST(SmtpTls, TheNextSendKnowsThatAPortWaitsForEncryption) {
+  setenv("SSL_CERT_FILE", (Certificates().folder + "ca.pem").c_str(), 1);
+  TTlsMailServer server;
+  server.isEncryptedFromStart = true;
+  const auto connect = [&] {
+    const auto begun = std::chrono::steady_clock::now();
+    TSPAM client(SetupFor(server));
+    client.GreetingTime = std::chrono::seconds(2);
+    client.OpenSession();
+    return std::chrono::steady_clock::now() - begun;
+  };
+  EXPECT_GE(connect(), std::chrono::seconds(2));
+  EXPECT_LT(connect(), std::chrono::seconds(1));
 }
 
 TEST(SmtpTls, EncryptionThatFailsStopsOnlyLogins) {

@@ -9,11 +9,15 @@
 #include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <mutex>
+#include <set>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
-constexpr int TlsPort = 465; // encrypted from the first byte
+constexpr int TlsPort = 465;                                // encrypted from the first byte
+constexpr std::chrono::milliseconds KnownGreetingTime{300}; // where a server has waited for encryption before
 constexpr size_t LongestReply = 256 * 1024;
 constexpr std::string_view EndOfMessage = "\r\n.\r\n";
 constexpr std::string_view RelayGreeting = "220 Drovanta SMTP Relay";
@@ -301,6 +305,33 @@ TSPAM::TReply TSPAM::LogInByPrompts() {
   return reply;
 }
 
+namespace {
+
+/// Servers that wait for encryption at a port where others speak first: it took a while to find out, and the next send needn't.
+class TEncryptedPorts {
+public:
+  bool Has(const std::string &host, int port) {
+    const std::lock_guard lock(mutex_);
+    return ports_.contains({host, port});
+  }
+  void Set(const std::string &host, int port, bool isEncrypted) {
+    const std::lock_guard lock(mutex_);
+    if (isEncrypted) ports_.emplace(host, port);
+    else ports_.erase({host, port});
+  }
+
+private:
+  std::mutex mutex_;
+  std::set<std::pair<std::string, int>> ports_;
+};
+
+TEncryptedPorts &EncryptedPorts() {
+  static TEncryptedPorts ports;
+  return ports;
+}
+
+} // namespace
+
 /// False when the other side can't, or doesn't want to.
 bool TSPAM::BeginsEncryption(std::string &error) {
   try {
@@ -323,7 +354,9 @@ TSPAM::TReply TSPAM::Connect() {
   } else if (!isKnown && port_ == TlsPort && !BeginsEncryption(error)) {
     socket_.Connect(host_, port_);
     if (!socket_.HearsWithin(GreetingTime)) throw ESocketError(error);
-  } else if (!isKnown && port_ != TlsPort && !socket_.HearsWithin(std::min(GreetingTime, socket_.TimeOut))) {
+  } else if (!isKnown && port_ != TlsPort &&
+             !socket_.HearsWithin(std::min<std::chrono::milliseconds>(
+                 EncryptedPorts().Has(host_, port_) ? KnownGreetingTime : GreetingTime, socket_.TimeOut))) {
     const auto end = TLineSocket::TClock::now() + HandshakeTime;
     const auto timeOut = std::exchange(socket_.TimeOut, std::min(HandshakeTime, socket_.TimeOut));
     const bool isEncrypted = BeginsEncryption(error);
@@ -334,6 +367,7 @@ TSPAM::TReply TSPAM::Connect() {
   }
   const TReply greeting = ReadReply();
   beginsEncrypted_ = socket_.IsEncrypted();
+  if (port_ != TlsPort) EncryptedPorts().Set(host_, port_, *beginsEncrypted_);
   return greeting;
 }
 
