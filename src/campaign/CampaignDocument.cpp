@@ -647,6 +647,14 @@ void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
     DelTree(folder + part);
 }
 
+void TCampaignDocument::FollowAgain() {
+  if (!std::exchange(Preferences.Tracking.IsOffForNow, false)) return;
+  Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  // Without it people could only write a mail, which no program may read.
+  for (const std::string &link : std::vector<std::string>(Content.ContentLinks()))
+    if (IsMailToUnsubscribe(link)) ReplaceEverywhere(link, UnsubscribePlaceholder);
+}
+
 void TCampaignDocument::ForgetSending() {
   Id = NewRecordId();
   Record.reset();
@@ -654,12 +662,7 @@ void TCampaignDocument::ForgetSending() {
   History = {};
   Reached.Clear();
   Content.ForgetSentLinks();
-  if (std::exchange(Preferences.Tracking.IsOffForNow, false)) {
-    Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
-    // Without it people could only write a mail, which no program may read.
-    for (const std::string &link : std::vector<std::string>(Content.ContentLinks()))
-      if (IsMailToUnsubscribe(link)) ReplaceEverywhere(link, UnsubscribePlaceholder);
-  }
+  FollowAgain();
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)

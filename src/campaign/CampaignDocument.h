@@ -92,6 +92,8 @@ public:
   bool AllDestHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();
+  /// The next letter is tracked again when only the last one had to leave without that.
+  void FollowAgain();
   /// What sends and the online services have left in a copy of a campaign.
   static void DeleteFilesOfSending(const std::string &folder);
   /// Makes references into another campaign's folder, from which the files were copied, lead into `folder`.

@@ -68,7 +68,7 @@ struct TCampaignPreferences {
     std::string CopiedIds = {}; // those of the campaign that this one is a copy of, with its results; with ";"
     int Letter = 0;             // its number: results in the folder are those of the letter that is saved there
     bool IsLinkGiven = false;   // somebody else has chosen by which link people unsubscribe
-    bool IsOffForNow = false;   // the service didn't answer when this message left: its copies are followed again
+    bool IsOffForNow = false;   // this message had to leave without: the next one, and copies, are followed again
     bool operator==(const TTracking &) const = default;
   } Tracking;
 

@@ -7,6 +7,7 @@
 #include "message/TextOfHtml.h"
 #include "message/WrittenAddresses.h"
 #include "sending/Checklist.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -89,7 +90,7 @@ std::string OwnAddress(const TCampaign &campaign) {
   const THeaderInfos &header = campaign.Content.HeaderInfos; // in the order of UnsubscribeContact
   for (const std::string &address : {campaign.Preferences.Tracking.UnsubscribeAdmin, header.ReplyToMail,
                                      header.FromMail, campaign.Preferences.Smtp.Sender})
-    if (IsEmail(Trim(address)) && SampleHeaderTexts({.FromMail = address}, false).empty()) return Trim(address);
+    if (IsEmail(Trim(address)) && !IsSampleAddress(address)) return Trim(address);
   return "";
 }
 

@@ -14,6 +14,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/SentFlags.h"
 #include "sending/UsedServers.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -41,7 +42,7 @@ const char *UnsubscribeCode(UnsubscribeKind kind) {
 /// Who sends with the address of the example has been warned of it.
 std::string AddressOfSender(const TCampaign &campaign) {
   const std::string own = OwnAddress(campaign);
-  return own.empty() ? Trim(campaign.Content.HeaderInfos.FromMail) : own;
+  return own.empty() ? UnsubscribeContact(campaign, false) : own;
 }
 
 /// Without the service the message reaches everybody all the same.
@@ -109,7 +110,7 @@ void TSendRegistration::Record(const char *what, const TCheckRegisterInfos &info
 }
 
 void TSendRegistration::CheckAccount() {
-  if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff();
+  if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff(true);
   TCheckRegisterInfos infos = RequestInfos(KindOfRequest::Account);
   if (!order_->IsTest())
     infos.ExtraParams = "record=" + session_.Campaign.Id + "&message=" + ServiceNameOfMessage(session_);

@@ -252,6 +252,7 @@ void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {
     if (!isFollowed) ForgetFirstSending(settings); // the results are counted from there
     settings.Tracking.ReachedBefore = 0;
   });
+  campaign.FollowAgain();
   campaign.Reached.RazSent(campaign.Recipients, false, except);
   campaign.SetDirty(true);
 }

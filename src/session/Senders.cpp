@@ -9,6 +9,9 @@
 #include "session/WebCopyLink.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
+#include "shared/Folders.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -601,11 +604,22 @@ std::string UnsubscribeContact(const TCampaignDocument &campaign) {
 }
 
 std::string UnsubscribeContact(const TCampaignDocument &campaign, bool isTracked) {
-  const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin),
-                    answers = Trim(campaign.Content.HeaderInfos.ReplyToMail);
-  if (!named.empty()) return named;
-  if (!isTracked && IsEmail(answers)) return answers; // it comes by mail, as they do
-  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
-    if (IsEmail(Trim(address))) return Trim(address);
-  return "";
+  const THeaderInfos &header = campaign.Content.HeaderInfos;
+  if (const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin); !named.empty()) return named;
+  std::vector<std::string> addresses = {Trim(header.FromMail), Trim(campaign.Preferences.Smtp.Sender)};
+  if (!isTracked) addresses.insert(addresses.begin(), Trim(header.ReplyToMail)); // it comes by mail, as answers do
+  std::erase_if(addresses, [](const std::string &address) { return !IsEmail(address); });
+  const auto own = std::ranges::find_if_not(addresses, IsSampleAddress);
+  return own != addresses.end() ? *own : addresses.empty() ? "" : addresses.front();
+}
+
+bool IsSampleAddress(std::string_view address) {
+  static const std::set<std::string> samples = [] {
+    std::set<std::string> found;
+    for (const std::string_view language : Languages)
+      found.insert(Trim(TIni::FromFile(AssetsFolder() + "Demo/" + std::string(language) + "/Header.ini")
+                            .ReadString("From", "Email")));
+    return found;
+  }();
+  return !address.empty() && samples.contains(Trim(address));
 }

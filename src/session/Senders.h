@@ -147,5 +147,7 @@ TSmtpSetup MailServerOf(const TCampaignDocument &campaign);
 /// the message isn't followed.
 std::string UnsubscribeContact(const TCampaignDocument &campaign);
 std::string UnsubscribeContact(const TCampaignDocument &campaign, bool isTracked);
+/// The sender of a campaign that the program brings: nobody reads what comes there.
+bool IsSampleAddress(std::string_view address);
 /// Or to the sender himself, as links say that were made before.
 bool IsToSender(const TCampaignDocument &campaign, std::string_view address);

@@ -29,6 +29,7 @@ bool TTrackingSettings::IsTracked() const { return session_.Campaign.Content.Tra
 
 void TTrackingSettings::SetTrackingState(bool on) {
   if (on == IsTracked()) return;
+  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsOffForNow = false; });
   session_.Campaign.Content.Change([on](TMessageRecords &message) { message.TrackingActive = on; });
   if (!on) return;
   session_.Program.NoMoreTrackingAsk = false;

@@ -158,7 +158,7 @@ void TSendCommands::InitSentFlags() {
 }
 
 bool TSendCommands::IncludeAgain(const std::vector<std::string> &except) {
-  const bool isTracked = w_.Campaign.Content.TrackingActive;
+  const bool isTracked = w_.Campaign.Content.TrackingActive || w_.Campaign.Preferences.Tracking.IsOffForNow;
   if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() &&
       !ConfirmAct(w_.Ask, Loc("qsConfirmRAZResults"), "qsDeleteResults", true))
     return false;

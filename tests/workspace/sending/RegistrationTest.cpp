@@ -5,6 +5,7 @@
 #include "online/LocalServers.h"
 #include "peers/RawServer.h"
 #include "sending/SendRegistration.h"
+#include "sending/SentFlags.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
@@ -199,6 +200,29 @@ TEST_F(Registration, WithoutAPublicServiceTheMessageLeavesWithoutTracking) {
                 AllOf(HasSubstr("\"http://shop.example/\""), HasSubstr("\"mailto:shop@my.example?subject=")));
     EXPECT_FALSE(sent.Tracking.Active);
   }
+}
+
+/// The sender of the example is still there.
+TEST_F(Registration, TheMailboxThatIsNamedIsTheOneWherePeopleUnsubscribe) {
+  linksHost = "localhost";
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = true;
+    message.HeaderInfos.FromMail = "hello@valbelle.example";
+  });
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Smtp.Sender = "news@shop.example"; });
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(Register());
+  EXPECT_THAT(session.Person.Asked.back(), HasSubstr("by an email to news@shop.example"));
+  EXPECT_EQ(sent.Tracking.UsbAdmin, "news@shop.example");
+}
+
+TEST_F(Registration, AMessageInTextOnlySwitchesTrackingOffForItselfAlone) {
+  session.Campaign.Content.SetBoth("", "Hello");
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_FALSE(session.Campaign.Content.TrackingActive);
+  EmailsDbClear(session.Campaign);
+  EXPECT_TRUE(session.Campaign.Content.TrackingActive);
 }
 
 TEST_F(Registration, ATestWithoutTrackingSaysNothingAboutTheLetter) {
