@@ -494,6 +494,19 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
   return isMet && SaveList(before);
 }
 
+void TRecipients::LeaveOut(std::span<const std::string> addresses) {
+  if (addresses.empty()) return;
+  const TEdited before = Edited();
+  const std::set<std::string_view> wanted(addresses.begin(), addresses.end());
+  const int email = List().GetFieldByContent(ContentKind::Email), sent = List().GetFieldByContent(ContentKind::Sent);
+  History.Follow([&] {
+    for (const TRow row : List().Rows())
+      if (!IsSent(row, sent) && wanted.contains(TrimView(row.GetField(email))))
+        campaign_.Reached.Bar(row, SentState::Bounced);
+  });
+  SaveList(before);
+}
+
 void TRecipients::ReachElsewhere(std::span<const std::string> addresses) {
   History.Follow([&] {
     TReachedPeople reached = campaign_.Reached;

@@ -84,6 +84,8 @@ public:
   std::vector<std::string> DropUnnamed(const std::vector<std::string> &named);
   /// These didn't get the message after all, and can be written to again. False when that couldn't be written down.
   bool FreePeople(std::span<const std::string> addresses);
+  /// These have come to the bounces, and the next send wouldn't write to them.
+  void LeaveOut(std::span<const std::string> addresses);
   /// Another campaign has brought the message to these.
   void ReachElsewhere(std::span<const std::string> addresses);
 

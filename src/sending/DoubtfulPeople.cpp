@@ -63,6 +63,7 @@ std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campai
   if (people.empty()) return {};
   const bool areReached = !AskWhetherToRepeat(ask, LastFolder(campaign.Folder), people);
   campaign.Record->Decide(areReached);
+  if (!areReached) WriteRepeated(campaign.History, people);
   return areReached ? people : std::vector<std::string>();
 }
 
@@ -99,9 +100,10 @@ std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign
 
 void TakeInterruptedSession(TAsk &ask, TCampaign &campaign) {
   if (!campaign.Record) return;
+  const TSendHistory before = campaign.History;
   const bool hasNews = campaign.Record->Read();
   if (!hasNews) AskAboutUnknownComputers(ask, campaign);
   // It may have waited until a colleague's send had ended.
-  if (WriteInterruptedSession(campaign, hasNews ? AskAboutDoubtful(ask, campaign) : std::vector<std::string>()))
-    campaign.SetDirty(true);
+  WriteInterruptedSession(campaign, hasNews ? AskAboutDoubtful(ask, campaign) : std::vector<std::string>());
+  if (campaign.History != before) campaign.SetDirty(true);
 }

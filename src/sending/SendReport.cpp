@@ -36,6 +36,7 @@ void TSendReport::AddRecord(const std::string &line) {
 }
 
 void TSendReport::Begin(const TSendOrder &order) {
+  returned_.clear();
   CountFromNow();
   history_.emplace(session_.Campaign.History, order.IsTest());
   HistoryWrite("");
@@ -141,6 +142,7 @@ void TSendReport::KeepBounces(const TSendRun &run) {
   try {
     AddMailedBounces(session_.Folders.Blacklists, people, ListSource::Pop);
     HistoryWrite(LocFormat("qsReturnedResult", names.size()), names);
+    returned_ = std::move(names);
   } catch (const ETovarelle &error) { // they are tried again
     HistoryWrite(error.what());
   }

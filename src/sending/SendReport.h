@@ -21,6 +21,8 @@ public:
   void AddRecord(const std::string &line);
   std::shared_ptr<TDebugStore> Record() const { return debug_; }
   void Begin(const TSendOrder &order);
+  /// Of the session in the history.
+  THistoryNode Heading() const { return history_ ? history_->Heading() : THistoryNode(); }
   /// The time that the campaign has waited is no part of the send.
   void CountFromNow() { startTime_ = TDateTime::Now(); }
   void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});
@@ -28,6 +30,8 @@ public:
   std::string Waiting(const TSendOrder &order, const TSendRun &run) const;
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
   void WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status);
+  /// Whom the server doesn't know: they are among the bounces now.
+  const std::vector<std::string> &Returned() const { return returned_; }
   /// To the online service, afterwards.
   void Post(const TSendOrder &order, const TSendRun *run, const std::string &status);
 
@@ -43,5 +47,6 @@ private:
   std::optional<TSessionHistory> history_;
   std::shared_ptr<TDebugStore> debug_;
   TDateTime startTime_;
+  std::vector<std::string> returned_;
   TJobHandle statistics_, sentPage_;
 };

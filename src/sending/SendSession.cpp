@@ -5,6 +5,7 @@
 #include "campaign/FirstSending.h"
 #include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
+#include "campaign/SaveSending.h"
 #include "data/SentState.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "message/MsgBuilder.h"
@@ -276,6 +277,7 @@ void TSendSession::Begin() {
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;
   report_.Begin(order_);
+  view_.Session = report_.Heading();
   emit HistoryChanged();
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
@@ -745,6 +747,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   note([&] { EndFirstSending(); });
   if (run_) view_.Waiting = report_.Waiting(order_, *run_);
   note([&] { report_.WriteSummary(order_, run_.get(), status); });
+  note([&] { recipients_.LeaveOut(report_.Returned()); });
   emit HistoryChanged();
   note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
   // Not before: a full disk may be asked about when nobody is there, and the next start asks whether the others shall still get it.
@@ -766,7 +769,12 @@ void TSendSession::DecideAboutDoubtful() {
   const auto &record = session_.Campaign.Record;
   if (!record || record->Doubtful(TRecord::Doubt::Nobodys).empty()) return;
   try {
+    const TSendHistory before = session_.Campaign.History;
     AskAboutUnanswered(session_.Ask, session_.Campaign);
+    if (session_.Campaign.History != before) {
+      SaveSending(session_.Campaign, session_.Ask);
+      emit HistoryChanged();
+    }
     recipients_.FreePeople({});       // nobody but those whom the record frees
   } catch (const EFileError &error) { // they are asked about again
     Refuse(error.what());

@@ -40,6 +40,7 @@ struct TSendView {
   TDateTime ScheduledTime;
   std::string TimeLeft; // until a scheduled start, or the end of a pause
   std::string Waiting;  // whom a limit has left for later, see TSendReport
+  THistoryNode Session; // its heading in the history
 };
 
 class TSendSession : public QObject {

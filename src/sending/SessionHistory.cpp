@@ -82,6 +82,20 @@ bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std:
   return true;
 }
 
+void WriteRepeated(TSendHistory &history, const std::vector<std::string> &people) {
+  const auto isOneOf = [&](const THistoryNode &detail) { // the server's words may follow
+    return std::ranges::find(people, detail.Text.substr(0, detail.Text.find(": "))) != people.end();
+  };
+  for (auto line = history.Nodes.begin(); line != history.Nodes.end(); ++line) {
+    const auto end =
+        std::find_if(line + 1, history.Nodes.end(), [](const THistoryNode &node) { return node.Depth != Detail; });
+    const auto count = static_cast<int>(end - line) - 1;
+    if (line->Depth == Line && count > 0 && line->Text == LocFormat("qsDoubtfulResult", count) &&
+        std::all_of(line + 1, end, isOneOf))
+      line->Text = LocFormat("qsRepeatedResult", count);
+  }
+}
+
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign) {
   std::string page = "<html><head><meta charset=\"utf-8\">\r\n</head><body>\r\n<HR width=\"100%\">\r\n"
                      "<div class=\"header\" align=\"center\">" +

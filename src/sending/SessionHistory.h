@@ -18,6 +18,8 @@ public:
   void HistoryWrite(std::string_view line = {}, const std::vector<std::string> &details = {},
                     TDateTime now = TDateTime::Now());
 
+  const THistoryNode &Heading() const { return heading_; }
+
 private:
   friend THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
   friend bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people);
@@ -35,6 +37,9 @@ THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
 /// Who was killed amid a send wrote none of it into the history: now the record tells how many were reached, and until
 /// when. False when there was no such session.
 bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful);
+
+/// They shall get the message again: a session that has named them as in doubt says so.
+void WriteRepeated(TSendHistory &history, const std::vector<std::string> &people);
 
 /// False when a colleague's program has named them there already.
 bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people);

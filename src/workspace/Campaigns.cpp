@@ -421,7 +421,9 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
         },
         true);
     // At once: the record tells it once, and whoever changes nothing here saves nothing.
-    if (WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document))) SaveSending(document, w_.Ask);
+    const TSendHistory before = document.History;
+    WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document));
+    if (document.History != before) SaveSending(document, w_.Ask);
   } catch (const EAbort &) {
     return false;
   } catch (const ETovarelle &error) {

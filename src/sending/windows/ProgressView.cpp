@@ -19,6 +19,7 @@
 #include <QStackedWidget>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <algorithm>
 
 namespace {
 
@@ -258,14 +259,19 @@ void TProgressView::ShowAction(const std::string &text) {
   if (action_->text() != shown) action_->setText(shown);
 }
 
-/// The last session is open, as nobody looks for another one during a send.
+/// The present session is open, or the last one. A clock that was wrong may have left later days.
 void TProgressView::ShowHistory() {
   const std::vector<THistoryNode> &nodes = workspace_.Campaign.History.Nodes;
   const QSignalBlocker quiet(history_);
   history_->setUpdatesEnabled(false);
   history_->clear();
   std::vector<QTreeWidgetItem *> parents;
-  QTreeWidgetItem *last = nullptr;
+  QTreeWidgetItem *last = nullptr, *shown = nullptr;
+  const THistoryNode &session = workspace_.Sending.View().Session;
+  const auto heading = std::find(nodes.rbegin(), nodes.rend(), session).base(); // behind it
+  const auto end = heading == nodes.begin() ? nodes.end() : std::find_if(heading, nodes.end(), [&](const auto &node) {
+    return node.Depth <= session.Depth;
+  });
   for (size_t i = 0; i < nodes.size(); ++i) {
     const size_t depth = std::min<size_t>(static_cast<size_t>(std::max(nodes[i].Depth, 0)), parents.size());
     parents.resize(depth);
@@ -274,10 +280,11 @@ void TProgressView::ShowHistory() {
     last->setToolTip(0, PlainTip(last->text(0))); // a window is narrower than some lines
     last->setData(0, NodeRole, static_cast<int>(i));
     parents.push_back(last);
+    if (nodes.begin() + static_cast<ptrdiff_t>(i) < end) shown = last;
   }
-  for (QTreeWidgetItem *item = last; item; item = item->parent()) item->setExpanded(true);
+  for (QTreeWidgetItem *item = shown; item; item = item->parent()) item->setExpanded(true);
   history_->setUpdatesEnabled(true);
-  if (last) history_->scrollToItem(last);
+  if (shown) history_->scrollToItem(shown);
   ShowWhetherEmpty();
 }
 

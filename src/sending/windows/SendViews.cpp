@@ -219,13 +219,14 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
                    : SessionText(*session, TIni(), false).State;
       return TextOfAllSent(workspace_.Campaign, unaddressed);
     }
-    const std::string text = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", left, people) +
+    const int waiting = std::max(left - barred, 0);
+    const std::string text = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", waiting, people) +
                              (barred > 0 ? ". " + LocFormat("qsSendBarred", barred) : "") +
                              (unaddressed.Count > 0 ? ". " + unaddressed.Text() : "") +
                              (doubtful.empty() ? "" : ". " + doubtful);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
     const int most = preferences.MaxCount;
-    return most > 0 && most < left ? text + ". " + LocFormat("qsSendStopsAfter", most) : text;
+    return most > 0 && most < waiting ? text + ". " + LocFormat("qsSendStopsAfter", most) : text;
   };
   page.Text("qsSendpage2_14", label());
 }

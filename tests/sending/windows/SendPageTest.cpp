@@ -35,6 +35,7 @@
 #include <QPushButton>
 #include <QToolButton>
 #include <QTreeWidget>
+#include <algorithm>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <map>
@@ -285,6 +286,7 @@ TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(campaign().SentCount(), 2);
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
+  EXPECT_EQ(campaign().BarredCount(), 1) << "the page tells at once what the checklist would";
 
   // He is a bounce now. A look whether anybody is left doesn't keep him out for good.
   server.OnRecipient = {};
@@ -300,7 +302,7 @@ TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   page->ShowTab("tsTestOrSend");
   const auto told = [&] { return Property("Sendwb2", "qsSendpage2_14", "textContent"); };
   EXPECT_TRUE(WaitUntil([&] { return told().find("bounces or complaints: 1") != std::string::npos; })) << told();
-  EXPECT_THAT(told(), HasSubstr("Still to be sent to: 1 of 3"));
+  EXPECT_THAT(told(), HasSubstr("Still to be sent to: 0 of 3"));
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
 
   TBlacklists &lists = workspace->Blacklists;
@@ -509,6 +511,29 @@ TEST_F(SendPage, TheHistoryBecomesAPageAndLosesWhatPeopleDelete) {
   ASSERT_TRUE(WaitUntil([&] { return tree->topLevelItemCount() == 1; }));
   EXPECT_EQ(tree->topLevelItem(0)->childCount(), 2);
   EXPECT_EQ(tree->topLevelItem(0)->child(0)->child(0)->child(0)->text(0), "1 <sent>");
+}
+
+TEST_F(SendPage, ThePresentSessionIsOpenWhateverTheClockSaidBefore) {
+  workspace->Program.CheckList = 0;
+  campaign().History.Nodes = {{0, "All"}, {1, "2099-12-31"}, {2, "Begun"}, {3, "1 sent"}};
+  MakeList(1);
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+  });
+  bool hasEnded = false;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
+  page->ShowTab("tsTestOrSend");
+  Click("Sendwb2", "RadioSend");
+  Click("Sendwb2", "BtnSend");
+  ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
+  auto &nodes = campaign().History.Nodes; // of a day that is sorted before the wrong one
+  std::rotate(nodes.begin() + 1, nodes.begin() + 4, nodes.end());
+  emit workspace->Sending.HistoryChanged();
+  const auto tree = page->findChild<QTreeWidget *>("History");
+  EXPECT_TRUE(WaitUntil([&] {
+    const QTreeWidgetItem *all = tree->topLevelItem(0);
+    return all && all->childCount() == 2 && all->child(0)->isExpanded() && !all->child(1)->isExpanded();
+  }));
 }
 
 TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {

@@ -1986,6 +1986,9 @@ TEST_F(SendSession, WhatIsDecidedAtTheEndOfASendAboutThoseInDoubtHoldsForEverybo
     EXPECT_EQ(Send(), "OK");
     EXPECT_THAT(ask.Asked.back(), HasSubstr(Address(1)));
     EXPECT_THAT(SentFlags(), ElementsAre("1", again ? "" : "1", "1"));
+    const std::string history = ReadFile(Folder() + CampaignFile::History);
+    EXPECT_THAT(history, HasSubstr("included in the next send"));
+    EXPECT_EQ(history.find("as \"sent\"") == history.npos, again);
     const size_t asked = ask.Asked.size();
     workspace.reset();
     std::filesystem::remove_all(disk / "data/Sent"); // as a colleague opens it
