@@ -192,14 +192,20 @@ std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
   return ids;
 }
 
-/// What left in the same round as the latest send of the message: a round ends when everybody is included again.
+/// What left in the same round as the latest send of the message: a round ends when everybody is included again, or with the
+/// letter, where that is known.
 static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &message, const std::string &folder) {
-  std::map<std::string, std::string> sends; // digests by the ids of the files, which begin with the time
-  std::vector<std::string> others;          // files
+  struct TSend {
+    std::string Letter, Message;
+  };
+  std::map<std::string, TSend> sends; // by the ids of the files, which begin with the time
+  std::vector<std::string> others;    // files
   for (const std::string &path : FilesOf(folder))
-    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) sends[head[0]] = head[4];
+    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) sends[head[0]] = {head[3], head[4]};
     else others.push_back(path);
-  const auto isOfMessage = [&](const auto &send) { return std::ranges::find(message, send.second) != message.end(); };
+  const auto isOfMessage = [&](const auto &send) {
+    return std::ranges::find(message, send.second.Message) != message.end();
+  };
   if (std::ranges::all_of(sends, isOfMessage)) return {};
   std::vector<std::string> rounds; // the files that each end names
   for (const std::string &path : others)
@@ -211,11 +217,20 @@ static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &me
     return round;
   };
   std::vector<bool> latest;
-  for (const auto &send : sends)
-    if (isOfMessage(send)) latest = roundOf(send.first);
+  std::string letter;
+  for (const auto &[file, send] : sends)
+    if (std::ranges::find(message, send.Message) != message.end()) {
+      latest = roundOf(file);
+      letter = send.Letter;
+    }
+  const auto isLetter = [&](const std::string &id) { // else it wasn't followed
+    return id != "-" && id != ListLetter;
+  };
   std::set<std::string> found;
-  for (const auto &send : sends)
-    if (!isOfMessage(send) && roundOf(send.first) == latest) found.insert(send.second);
+  for (const auto &[file, send] : sends)
+    if (roundOf(file) == latest && (send.Letter == letter || !isLetter(send.Letter) || !isLetter(letter)))
+      found.insert(send.Message);
+  for (const std::string &known : message) found.erase(known);
   return {found.begin(), found.end()};
 }
 
