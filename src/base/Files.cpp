@@ -211,6 +211,22 @@ std::string ReadFile(const std::string &path) {
   return std::move(*content);
 }
 
+std::string ReadBeginning(const std::string &path, size_t most) {
+  const THandle handle(path, O_RDONLY | O_NONBLOCK);
+  if (handle < 0) Fail(path);
+  std::string content(most, '\0');
+  size_t length = 0;
+  while (length < most) {
+    const ssize_t got = read(handle, content.data() + length, most - length);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) Fail(path);
+    if (got == 0) break;
+    length += static_cast<size_t>(got);
+  }
+  content.resize(length);
+  return content;
+}
+
 void WriteFile(const std::string &path, std::string_view content) {
   TSafeFile file(path);
   file.Write(content);

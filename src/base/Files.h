@@ -12,6 +12,8 @@
 std::string ReadFile(const std::string &path);
 /// None when there is no such file; throws EFileError when there is one that can't be read.
 std::optional<std::string> ReadFileIfExists(const std::string &path);
+/// By what it begins with a file tells what it is. Throws EFileError.
+std::string ReadBeginning(const std::string &path, size_t most = 64 * 1024);
 /// Replaces (or creates) the file, keeping its permissions. Throws EFileError; the old file is then whole.
 /// A symbolic link stays: the file it leads to is replaced.
 void WriteFile(const std::string &path, std::string_view content);

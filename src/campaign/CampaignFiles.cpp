@@ -6,6 +6,7 @@
 #include "campaign/LateFiles.h"
 #include "message/ObjectCache.h"
 #include "message/PhotoNotes.h"
+#include "message/PictureFormats.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -60,6 +61,10 @@ std::string Keep(const std::string &campaignFolder, const std::string &part, con
                  std::string_view content, TNextName *next = NumberBehindDash) {
   MakeFolderIn(campaignFolder, part);
   return KeepFile(campaignFolder + part, name, content, next);
+}
+
+std::string KeepPicture(const std::string &campaignFolder, const std::string &name, std::string_view content) {
+  return Keep(campaignFolder, CampaignFolder::Included, NameOfPicture(name, content), WithoutPhotoNotes(content));
 }
 
 std::string InNumberedFolder(const std::string &name, int others) { return std::to_string(others + 1) + "/" + name; }
@@ -191,7 +196,7 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
   }
   if (part == CampaignPart::Attached) return CopyAttachment(campaignFolder, source);
   if (FolderOf(source) == campaignFolder + CampaignFolder::Included) return source;
-  return Keep(campaignFolder, CampaignFolder::Included, FileNameOf(source), WithoutPhotoNotes(ReadFile(source)));
+  return KeepPicture(campaignFolder, FileNameOf(source), ReadFile(source));
 }
 
 std::string CopyAttachment(const std::string &campaignFolder, const std::string &source,
@@ -211,6 +216,5 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_vie
                               std::string_view content) {
   if (KindOfReference(nameOrAddress) == ReferenceKind::Web)
     return TObjectCache(campaignFolder).Put(nameOrAddress, content);
-  return Keep(campaignFolder, CampaignFolder::Included, FileNameOf(WithForwardSlashes(nameOrAddress)),
-              WithoutPhotoNotes(content));
+  return KeepPicture(campaignFolder, FileNameOf(WithForwardSlashes(nameOrAddress)), content);
 }

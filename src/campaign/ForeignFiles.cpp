@@ -17,10 +17,8 @@
 namespace {
 
 bool IsShownByMessages(const std::string &file) {
-  const std::string kind = ExtensionOf(file);
-  if (IsOneOf(kind, {"css", "wav", "mid", "midi", "mp3", "ogg", "ttf", "otf", "woff", "woff2"})) return true;
-  return IsOneOf(kind, {"png", "jpg", "jpeg", "jpe", "jfif", "gif", "bmp", "webp", "svg", "ico"}) &&
-         IsPictureContent(ReadFile(file));
+  return IsOneOf(ExtensionOf(file), {"css", "wav", "mid", "midi", "mp3", "ogg", "ttf", "otf", "woff", "woff2"}) ||
+         IsPictureContent(ReadBeginning(file)); // on the web "photo/123" and "img.php" are pictures, too
 }
 
 /// Settings and programs have names and values between braces, too.

@@ -83,6 +83,8 @@ bool HasPlaceholder(std::string_view text) {
   return PosFromNoCase("http://yourunsubscribelink", text) != std::string_view::npos;
 }
 
+constexpr std::string_view Blank = "about:blank", LostPicture = "about:blank#"; // with its name
+
 bool HaveSubstTokens(std::string_view address) { return !FieldsOf(address).empty(); }
 
 /// Whether a page shows anything: text, a picture, a link or a background.
@@ -152,6 +154,7 @@ bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
     text_ = made;
     textOf_ = made.empty() ? MadeOfNothing : StringToMD5(made);
   }
+  lost_ = std::move(found.lost);
   const TAddresses objects = objects_, embedded = embedded_;
   const TTrackedLinks links = Links;
   UpdateObjectList(found.objects);
@@ -193,6 +196,8 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
       if (leads && place != AddressPlace::Link) found.formActions.insert(address);
       if (leads && place == AddressPlace::Link && found.links.insert(address).second)
         found.linksInOrder.push_back(address);
+    } else if (BeginsNoCase(address, LostPicture) && address.size() > LostPicture.size()) {
+      found.lost.insert(HTTPDecode(std::string_view(address).substr(LostPicture.size()), true));
     } else if (!inNoScript && !isOwnPart && isObject) {
       found.objects.insert(address);
     }
@@ -203,6 +208,10 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
     shown.Add(item);
     if (item.Tag == HtmlTag::NOSCRIPT) inNoScript = item.Kind == HtmlItemKind::OpeningTag;
     if (item.Opens(HtmlTag::META)) CorrectCharset(item, charset_);
+    if (item.Opens(HtmlTag::IMG) && EqualNoCase(TrimView(item.StringbyName("src")), Blank)) {
+      const std::string_view words = TrimView(item.StringbyName("alt"));
+      found.lost.emplace(words.empty() ? Blank : words);
+    }
     ForgetReader(item);
     // A blank, lest what stands around it become a tag.
     if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace(" ");
@@ -422,6 +431,10 @@ std::vector<std::string> TMessageContent::OwnFiles() const {
     if (const auto path = HaveSubstTokens(address) ? std::nullopt : PathOfReference(address)) add(*path);
   std::ranges::for_each(Attachments, add);
   return names;
+}
+
+std::string TMessageContent::AddressOfLost(std::string_view name) {
+  return std::string(LostPicture) + FileUrl(name).substr(std::string_view("file:///").size());
 }
 
 std::vector<std::string> TMessageContent::MissingObjects() const {

@@ -90,6 +90,10 @@ public:
   std::vector<std::string> OwnFiles() const;
   /// What readers may not see: outside objects that were not fetched yet, and those that didn't come with a page from disk.
   std::vector<std::string> MissingObjects() const;
+  /// Names of pictures that didn't come into the message: readers see empty frames.
+  const std::set<std::string> &LostPictures() const { return lost_; }
+  /// Stands where such a picture was. Nothing loads it.
+  static std::string AddressOfLost(std::string_view name);
 
   /// Another message comes, and has come: an undo brings back the page alone, and its text version follows it.
   void BeginReplacing() { replaced_[0] = {source_, text_, textOf_}; }
@@ -118,6 +122,7 @@ private:
   struct TFound {
     TAddresses objects, links, formActions;
     std::vector<std::string> linksInOrder; // as they stand in the page
+    std::set<std::string> lost;
     bool hasHtml = false, mended = false;
   };
   bool Commit(std::string_view html, bool mendPaths, unsigned changes = 0);
@@ -133,6 +138,7 @@ private:
   std::string source_, sourceUrl_, base_, text_, charset_ = "UTF-8";
   TAddresses objects_, embedded_;
   std::vector<std::string> contentLinks_;
+  std::set<std::string> lost_;
   std::string textOf_; // digest of the HTML's text when the text version was written; empty when nobody knows
   /// The message before and after it was replaced by another one.
   struct TReplaced {

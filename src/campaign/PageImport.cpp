@@ -232,11 +232,12 @@ std::string WithFilesInCampaign(std::string_view html, const std::string &campai
                                 const std::vector<std::string> &refused, std::vector<std::string> &leftOut) {
   const auto take = [&](const std::string &file) -> std::string {
     const std::string own = ForeignFile(filesFrom, file, CampaignPart::Included);
-    if (std::ranges::find(refused, own) != refused.end()) return "about:blank";
+    if (std::ranges::find(refused, own) != refused.end()) return TMessageContent::AddressOfLost(FileNameOf(file));
     if (!own.empty()) return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, own));
     const bool isMissed = !IsOfBrowsers(file) || !IsInside(file, filesFrom);
-    if (isMissed && std::ranges::find(leftOut, file) == leftOut.end()) leftOut.push_back(file);
-    return "about:blank";
+    if (!isMissed) return "about:blank";
+    if (std::ranges::find(leftOut, file) == leftOut.end()) leftOut.push_back(file);
+    return TMessageContent::AddressOfLost(FileNameOf(file));
   };
   std::map<std::string, std::string> taken;
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {

@@ -10,6 +10,7 @@
 #include "message/MessageWriter.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
+#include "message/PictureFormats.h"
 #include "message/PlatformText.h"
 #include "message/Template.h"
 #include "message/TrackingUrls.h"
@@ -411,7 +412,8 @@ std::string TMsgBuilder::NameInHeader(std::string_view name) const {
 
 void TMsgBuilder::EmbeddedObject(const TPartFile &object) {
   const auto path = PathOfReference(object.reference);
-  const std::string name = path ? FileNameOf(*path) : UrlToFilename(object.reference);
+  const std::string name =
+      NameOfPicture(path ? FileNameOf(*path) : UrlToFilename(object.reference), ReadBeginning(object.path));
   Line("Content-Type: " + NewExtToMimeType(ExtensionOf(name)) + ";\r\n\tname=\"" + NameInHeader(name) + "\"");
   Line("Content-Transfer-Encoding: Base64");
   Line("Content-ID: <" + FoldLink(object.contentId) + ">");

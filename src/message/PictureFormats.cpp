@@ -1,5 +1,7 @@
 #include "message/PictureFormats.h"
+#include "base/Paths.h"
 #include "message/HtmlCharacters.h"
+#include "message/HtmlTokens.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -9,7 +11,8 @@ std::string PictureExtension(std::string_view bytes) {
   if (bytes.starts_with("\x89PNG\r\n"sv)) return "png";
   if (bytes.starts_with("\xFF\xD8\xFF"sv)) return "jpg";
   if (bytes.starts_with("GIF8"sv)) return "gif";
-  if (bytes.starts_with("BM"sv) && bytes.size() > 26) return "bmp";
+  constexpr size_t measure = 15; // the upper bytes of a small number: a text may begin with "BMW"
+  if (bytes.starts_with("BM"sv) && bytes.size() > 26 && bytes.substr(measure, 3) == "\0\0\0"sv) return "bmp";
   if (bytes.starts_with("RIFF"sv) && bytes.substr(std::min<size_t>(8, bytes.size()), 4) == "WEBP"sv) return "webp";
   return "";
 }
@@ -38,11 +41,21 @@ std::string_view RootElement(std::string_view text) {
 
 bool IsDrawing(std::string_view bytes) { return EqualNoCase(RootElement(bytes), "svg"); }
 
+std::string ExtensionOfAny(std::string_view bytes) {
+  using namespace std::string_view_literals;
+  if (std::string extension = PictureExtension(bytes); !extension.empty()) return extension;
+  return bytes.starts_with("\0\0\1\0"sv) ? "ico" : IsDrawing(bytes) ? "svg" : "";
+}
+
 } // namespace
 
-bool IsPictureContent(std::string_view bytes) {
-  using namespace std::string_view_literals;
-  return !PictureExtension(bytes).empty() || bytes.starts_with("\0\0\1\0"sv) || IsDrawing(bytes);
+bool IsPictureContent(std::string_view bytes) { return !ExtensionOfAny(bytes).empty(); }
+
+std::string NameOfPicture(const std::string &name, std::string_view bytes) {
+  if (IsOneOf(ExtensionOf(name), {"png", "jpg", "jpeg", "jpe", "jfif", "gif", "bmp", "webp", "svg", "ico"}))
+    return name;
+  const std::string extension = ExtensionOfAny(bytes);
+  return extension.empty() ? name : ExtractFilenameNoExt(name) + "." + extension;
 }
 
 bool IsDrawingWithProgram(std::string_view bytes) {

@@ -165,6 +165,10 @@ std::vector<std::string> BothOf(std::vector<std::string> texts, const std::vecto
   return texts;
 }
 
+std::vector<std::string> PicturesNotThere(const TMessageContent &content) {
+  return BothOf(content.MissingObjects(), {content.LostPictures().begin(), content.LostPictures().end()});
+}
+
 std::string FirstOf(std::vector<std::string> texts, size_t most) {
   if (texts.size() > most) texts.resize(most), texts.emplace_back("…");
   return Joined(texts);
@@ -298,7 +302,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       given_(session, values_.GivenHtml), clicked_(FirstOf(given_.Clicked, MostStrangersNamed)),
       strangeAnswers_(FirstOf(BothOf(StrangeAnswerAddresses(session), given_.Answers), MostStrangersNamed)),
       linkForAnswers_(LinkTo(strangeAnswers_, session.Campaign.Content)),
-      missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
+      missing_(html ? FirstOf(PicturesNotThere(session.Campaign.Content), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       told_(FirstOf(given_.Told, MostStrangersNamed)) {}
 

@@ -71,6 +71,32 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
   EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
 }
 
+/// On the web their addresses were "photo/123" and "img.php?id=7".
+TEST(PageImport, PicturesAreKnownByTheirContentNotByTheirNames) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  TTemporaryFolder disk, campaign;
+  ForcePath(disk / "Shop_files");
+  const std::string letter = "BMW 318, contract of Anna";
+  for (const auto &[name, content] : {std::pair<std::string, std::string>("123", "\x89PNG\r\n"),
+                                      {"img.php", "GIF89a"},
+                                      {"img(1).php", "<svg/>"},
+                                      {"my notes", letter + letter}})
+    WriteFile(disk / ("Shop_files/" + name), content);
+  WriteFile(disk / "Shop.html", "<meta charset=utf-8><img src=Shop_files/123><img src=Shop_files/img.php>"
+                                "<img src='Shop_files/img(1).php'><img src='Shop_files/my%20notes'>");
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.CampaignFolder = campaign.Path();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "Shop.html"), {}, ask));
+  EXPECT_EQ(FilesBelow(campaign.Path()), (TFiles{{"Html/Included/123.png", "\x89PNG\r\n"},
+                                                 {"Html/Included/img(1).svg", "<svg/>"},
+                                                 {"Html/Included/img.gif", "GIF89a"}}));
+  EXPECT_THAT(content.LostPictures(), ElementsAre("my notes"));
+  content.SetSource(std::string(content.GetSource()) + "<img src='about:blank' alt=Logo><a href='about:blank'>x</a>");
+  EXPECT_THAT(content.LostPictures(), ElementsAre("Logo", "my notes"));
+}
+
 TEST(PageImport, WhatBrowsersSaveBesideAPageIsMissedByNobody) {
   SetLanguage("us");
   ASSERT_TRUE(LoadLanguage());

@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "engine/blocks/BlockDecode.h"
 #include "message/LinkPlaces.h"
+#include "message/ObjectCache.h"
 #include "shared/Ciphers.h"
 #include "shared/MessageProofs.h"
 #include "shared/StoredPaths.h"
@@ -739,6 +740,16 @@ TEST(MsgBuilder, FilesOfAnySizeGoThrough) {
     StrUnBase64(message.substr(start, end - start), bytes);
     EXPECT_EQ(bytes, std::string(size, 'r'));
   }
+}
+
+TEST(MsgBuilder, MailProgramsLearnWhatKindAPictureIs) {
+  auto campaign = Campaign();
+  campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/kinds/";
+  campaign.HasHtml = true;
+  TemporaryFile("kinds/Html/Cache/" + TObjectCache::NameOf("http://a.fr/photo/7"), "GIF89a");
+  campaign.EmbeddedObjects = {"http://a.fr/photo/7"};
+  campaign.Html = "<img src='http://a.fr/photo/7'>";
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("Content-Type: image/gif;\r\n\tname=\"7.gif\""));
 }
 
 TEST(MsgBuilder, NamesOfPartsInOlderCampaigns) {
