@@ -1,5 +1,6 @@
 #include "composition/PictureProperties.h"
 #include "message/HtmlParser.h"
+#include "shared/Charsets.h"
 #include "shared/Strings.h"
 
 namespace {
@@ -9,26 +10,59 @@ std::string ValueOf(const TPictureProperties::TAttributes &element, const char *
   return found == element.end() ? "" : found->second;
 }
 
-int AlignmentOf(const std::string &value) {
-  for (size_t i = 0; i < PictureAlignments.size(); i++)
-    if (EqualNoCase(PictureAlignments[i].Value, value)) return int(i);
-  return -1;
+/// Each rule with its name and value.
+template <class TEach> void ForRules(std::string_view style, const TEach &each) {
+  while (!style.empty()) {
+    const std::string_view rule = style.substr(0, style.find(';'));
+    style.remove_prefix(std::min(rule.size() + 1, style.size()));
+    const size_t colon = std::min(rule.find(':'), rule.size());
+    if (!TrimView(rule).empty())
+      each(TrimView(rule), LowerText(TrimView(rule.substr(0, colon))),
+           LowerText(TrimView(rule.substr(std::min(colon + 1, rule.size())))));
+  }
+}
+
+template <class TGoes> std::string WithoutRules(std::string_view style, const TGoes &goes) {
+  std::string result;
+  ForRules(style, [&](std::string_view rule, const std::string &name, const std::string &value) {
+    if (!goes(name, value)) result.append(result.empty() ? "" : "; ").append(rule);
+  });
+  return result;
 }
 
 /// A style's size would hide that of the attributes.
 std::string WithoutSize(std::string_view style) {
-  std::string result;
-  while (!style.empty()) {
-    const std::string_view rule = style.substr(0, style.find(';'));
-    style.remove_prefix(std::min(rule.size() + 1, style.size()));
-    const std::string name(TrimView(rule.substr(0, rule.find(':'))));
-    if (TrimView(rule).empty() || EqualNoCase(name, "width") || EqualNoCase(name, "height") ||
-        EqualNoCase(name, "max-width"))
-      continue;
-    if (!result.empty()) result += "; ";
-    result += TrimView(rule);
-  }
-  return result;
+  return WithoutRules(style, [](const std::string &name, const std::string &) {
+    return name == "width" || name == "height" || name == "max-width";
+  });
+}
+
+bool IsCentred(std::string_view style) {
+  bool isBlock = false, left = false, right = false;
+  ForRules(style, [&](std::string_view, const std::string &name, const std::string &value) {
+    const bool isAuto = value.find("auto") != value.npos;
+    if (name == "display") isBlock = value.starts_with("block");
+    if (name == "margin" || name == "margin-left") left = isAuto;
+    if (name == "margin" || name == "margin-right") right = isAuto;
+  });
+  return isBlock && left && right;
+}
+
+std::string WithCentre(std::string_view style, bool isCentred) {
+  const std::string rest = WithoutRules(style, [](const std::string &name, const std::string &value) {
+    return name == "display" || name == "float" || name == "margin-left" || name == "margin-right" ||
+           (name == "margin" && value.find("auto") != value.npos);
+  });
+  if (!isCentred) return rest;
+  return rest + (rest.empty() ? "" : "; ") + "display: block; margin-left: auto; margin-right: auto";
+}
+
+int AlignmentOf(const std::string &value, bool isCentred) {
+  const std::string shown = EqualNoCase(value, "center") ? "absmiddle" : value; // the same to browsers
+  for (size_t i = 0; i < PictureAlignments.size(); i++)
+    if (PictureAlignments[i].IsCentred == isCentred && (isCentred || EqualNoCase(PictureAlignments[i].Value, shown)))
+      return int(i);
+  return -1;
 }
 
 std::string StyleFor(const std::string &style, const TPictureSize &size) {
@@ -48,7 +82,7 @@ TPictureProperties TPictureProperties::Of(const TAttributes &element, QSize own)
   const auto number = [&](const char *name) { return int(converttoint(ValueOf(element, name))); };
   return {.Address = ValueOf(element, "src"),
           .AltText = ValueOf(element, "alt"),
-          .Alignment = AlignmentOf(ValueOf(element, "align")),
+          .Alignment = AlignmentOf(ValueOf(element, "align"), IsCentred(ValueOf(element, "style"))),
           .Border = number("border"),
           .HSpace = number("hspace"),
           .VSpace = number("vspace"),
@@ -70,17 +104,24 @@ TPictureProperties::TChanges TPictureProperties::ChangesSince(const TPictureProp
     else if (element.contains(name)) changes[name] = std::nullopt;
   };
   if (AltText != before.AltText) changes["alt"] = AltText;
-  if (Alignment != before.Alignment && Alignment >= 0) set("align", PictureAlignments[size_t(Alignment)].Value);
+  const std::string former = ValueOf(element, "style");
+  std::string style = former;
+  if (Alignment != before.Alignment && Alignment >= 0) {
+    const TPictureAlignment &alignment = PictureAlignments[size_t(Alignment)];
+    set("align", alignment.Value);
+    if (alignment.IsCentred != IsCentred(style)) style = WithCentre(style, alignment.IsCentred);
+  }
   for (const auto &[name, now, old] : {std::tuple("border", Border, before.Border),
                                        {"hspace", HSpace, before.HSpace},
                                        {"vspace", VSpace, before.VSpace}})
     if (now != old) changes[name] = std::to_string(now);
   const bool sameFile = Size.Own() == before.Size.Own();
-  if (sameFile && Size.Width() == before.Size.Width() && Size.Height() == before.Size.Height()) return changes;
-  set("width", Size.WidthAttribute());
-  set("height", Size.HeightAttribute());
-  const std::string style = ValueOf(element, "style"), sized = StyleFor(style, Size);
-  if (sized != style) set("style", sized);
+  if (!sameFile || Size.Width() != before.Size.Width() || Size.Height() != before.Size.Height()) {
+    set("width", Size.WidthAttribute());
+    set("height", Size.HeightAttribute());
+    style = StyleFor(style, Size);
+  }
+  if (style != former) set("style", style);
   return changes;
 }
 

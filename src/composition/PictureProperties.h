@@ -10,6 +10,7 @@
 
 struct TPictureAlignment {
   const char *Value, *Caption; // the attribute "align", and the key of its text
+  bool IsCentred = false;      // by the style: the attribute would only lift the picture in its line
 };
 inline constexpr std::array<TPictureAlignment, 11> PictureAlignments{{{"", "qsIMGAlignDefault"},
                                                                       {"absbottom", "qsIMGAlignabsbottom"},
@@ -21,7 +22,7 @@ inline constexpr std::array<TPictureAlignment, 11> PictureAlignments{{{"", "qsIM
                                                                       {"right", "qsIMGAlignright"},
                                                                       {"texttop", "qsIMGAligntexttop"},
                                                                       {"top", "qsIMGAligntop"},
-                                                                      {"center", "qsIMGAligncenter"}}};
+                                                                      {"", "qsIMGAligncenter", true}}};
 
 /// A file has other pixels than before: each of its pictures in the page keeps its place as far as they fill it. Percents stay.
 std::string WithPictureSize(std::string_view html, std::string_view address, QSize before, QSize own);

@@ -71,6 +71,28 @@ TEST(PictureProperties, OnlyWhatAPersonChangedChangesTheElement) {
               ElementsAre(Pair("height", "150"), Pair("style", "color: red"), Pair("width", "200")));
 }
 
+/// The attribute "align" only lifts a picture in its line.
+TEST(PictureProperties, ACentredPictureIsABlockBetweenEqualMargins) {
+  constexpr int middleOfLine = 2, left = 5, centred = 10;
+  const std::string style = "color: red; display: block; margin-left: auto; margin-right: auto";
+  const TPictureProperties::TAttributes plain{{"align", "center"}, {"style", "float:left;color: red"}},
+      inCentre{{"style", style}};
+  const TPictureProperties before = TPictureProperties::Of(plain, {400, 300});
+  EXPECT_EQ(before.Alignment, middleOfLine);
+  TPictureProperties after = before;
+  after.Alignment = centred;
+  EXPECT_THAT(after.ChangesSince(before, plain), ElementsAre(Pair("align", std::nullopt), Pair("style", style)));
+  after.Size.SetWidth(200);
+  EXPECT_EQ(after.ChangesSince(before, plain)["style"], style);
+
+  for (const char *same : {style.c_str(), "display:block;margin:0 auto"})
+    EXPECT_EQ(TPictureProperties::Of({{"style", same}}, {400, 300}).Alignment, centred);
+  TPictureProperties now = TPictureProperties::Of(inCentre, {400, 300});
+  now.Alignment = left;
+  EXPECT_THAT(now.ChangesSince(TPictureProperties::Of(inCentre, {400, 300}), inCentre),
+              ElementsAre(Pair("align", "left"), Pair("style", "color: red")));
+}
+
 TEST(PictureProperties, APageFollowsTheProportionsOfAFile) {
   const struct {
     const char *Before;

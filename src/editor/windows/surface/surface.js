@@ -77,6 +77,14 @@
     return image && getComputedStyle(image).display === 'block' ? image : null;
   };
   const sideOf = ({style: {marginLeft, marginRight}}) => marginLeft !== 'auto' ? 1 : marginRight === 'auto' ? 2 : 3;
+  const isCentred = image => sideOf(image) === 2 && getComputedStyle(image).display === 'block';
+  // Outlook doesn't know such margins: what a picture stands alone in puts it there.
+  const alignAround = (image, side) => {
+    const around = editor.blockOf(image.parentNode);
+    if (around.textContent.trim() || around === document.body) return;
+    if (side) around.setAttribute('align', side);
+    else if (around.align === 'center') around.removeAttribute('align');
+  };
 
   editor.state = () => {
     moved = false;
@@ -711,8 +719,7 @@
       editor.step(() => {
         image.style.marginLeft = n === 2 || n === 3 ? 'auto' : '0';
         image.style.marginRight = n === 2 ? 'auto' : '0';
-        const around = editor.blockOf(image.parentNode); // Outlook doesn't know such margins
-        if (!around.textContent.trim() && around !== document.body) around.setAttribute('align', ['left', 'center', 'right', 'left'][n - 1]);
+        alignAround(image, ['left', 'center', 'right', 'left'][n - 1]);
       });
     },
     SetFontName: name => format('fontName', name),
@@ -744,7 +751,11 @@
       else if (!isLine || !writeOverChosen(value)) isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
       if (value) editor.removeEmpty(points);
     }),
-    InsertHTML: html => into(html),
+    InsertHTML: html => editor.step(() => {
+      const known = new Set(document.images);
+      into(html);
+      for (const image of document.images) if (!known.has(image) && isCentred(image)) alignAround(image, 'center');
+    }),
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
     // HTML from outside: the rules of its page go into its tags, since that page stays behind.
     InsertFragment: (html, styles, isOwn, copied) => {
@@ -816,12 +827,13 @@
     // One step: {number: {attribute: value, or null to take it away}}.
     SetAttributes: changes => editor.step(() => {
       for (const [number, values] of Object.entries(changes)) {
-        const e = element(+number);
+        const e = element(+number), wasCentred = e?.localName === 'img' && isCentred(e);
         for (const [name, value] of e ? Object.entries(values) : []) {
           if (name === 'src' && e.localName === 'img' && e.getAttribute('src') !== inPage(name, value ?? '')) forgetSizes(e);
           if (value === null) e.removeAttribute(name);
           else e.setAttribute(name, inPage(name, value));
         }
+        if (e?.localName === 'img' && isCentred(e) !== wasCentred) alignAround(e, wasCentred ? '' : 'center');
         if (e?.localName === 'img' && (values.style || values.width)) editor.pictures.holdColumn(e);
       }
     }),
@@ -987,6 +999,12 @@
     }
   }, true);
   document.addEventListener('paste', event => { event.preventDefault(); tell('paste', pasted); }, true);
+  // In a cell it has gone on to the next one.
+  document.addEventListener('keydown', event => {
+    if (event.key !== 'Tab' || event.defaultPrevented || event.ctrlKey || event.altKey || !editor.around('li')) return;
+    event.preventDefault();
+    editor.commands[event.shiftKey ? 'DecreaseIndentation' : 'IncreaseIndentation']();
+  });
   document.addEventListener('keydown', event => {
     const link = event.key === 'Tab' && !event.defaultPrevented && editor.around('a[href]');
     if (!link || event.shiftKey || !isButton(link)) return;
