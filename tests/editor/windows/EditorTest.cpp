@@ -506,6 +506,23 @@ TEST_F(TEditorTest, APictureOfATemplateGetsALinkAndAPlace) {
   EXPECT_EQ(left(), before);
 }
 
+/// Mail programs that know no such margins go by the paragraph.
+TEST_F(TEditorTest, WhereACentredPictureStandsAloneItsParagraphCentresItToo) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string centred = "display: block; margin-left: auto; margin-right: auto",
+                    plain = "<p><img src=\"a.png\" width=\"10\"></p>";
+  Show(plain);
+  const int picture = Eval("editor.describe(document.images[0]).id").toInt();
+  editor.SetAttributes({{picture, {{"style", centred}}}});
+  EXPECT_EQ(Edited(), "<p align=\"center\"><img src=\"a.png\" width=\"10\" style=\"" + centred + "\"></p>");
+  editor.SetAttributes({{picture, {{"style", std::nullopt}}}});
+  EXPECT_EQ(Edited(), plain);
+  Show("<p>words</p><p><br></p>");
+  Eval("getSelection().setPosition(document.querySelectorAll('p')[1], 0)");
+  editor.InsertHTML("<img src=\"a.png\" style=\"" + centred + "\">");
+  EXPECT_THAT(Edited(), testing::HasSubstr("<p>words</p><p align=\"center\"><img"));
+}
+
 TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
   Show("<table><tr><td>tea</td><td>3</td></tr><tr><td>bread</td><td>4</td></tr><tr><td>oil</td><td>5</td></tr></"
        "table><p>end</p>");
@@ -1001,6 +1018,28 @@ TEST_F(TEditorTest, KeysLeadNowhereOutsideADesign) {
   Type("d");
   EXPECT_EQ(Eval("[...document.querySelectorAll('td')].map(cell => cell.textContent).join()").toString(),
             ",catitle,footbd");
+}
+
+TEST_F(TEditorTest, TabMovesThePointsOfAList) {
+  editor.SourceOptions.IndentSource = false;
+  for (const auto &[source, deeper] :
+       {std::pair("<ul><li>one</li><li>two</li></ul>", "<ul><li>one<ul><li>two</li></ul></li></ul>"),
+        {"<ol><li><p>one</p></li><li><p>two</p></li></ol>",
+         "<ol><li><p>one</p><ol><li><p>two</p></li></ol></li></ol>"}}) {
+    Show(source);
+    GoTo("two", Behind);
+    Press(Qt::Key_Tab);
+    EXPECT_EQ(Edited(), deeper);
+    Press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(Edited(), source);
+    editor.Undo();
+    EXPECT_EQ(Edited(), deeper);
+    editor.Undo();
+    EXPECT_EQ(Edited(), source);
+    GoTo("one", Behind);
+    Press(Qt::Key_Tab);
+    EXPECT_EQ(Edited(), source) << "nothing stands above it";
+  }
 }
 
 TEST_F(TEditorTest, TabDeletesNothingInADesign) {

@@ -147,6 +147,9 @@
     if (!paragraph.getAttribute('style')) paragraph.removeAttribute('style');
   }
 
+  // Office programs put a paragraph into each point.
+  const withPoints = paragraphs => new Set(paragraphs.map(p => p.parentNode.localName === 'li' ? p.parentNode : p));
+
   // Who chooses words of several points means these whole, and of one point all that it says. None: other words are chosen, too.
   editor.chosenPoints = () => {
     const selection = document.getSelection();
@@ -197,7 +200,7 @@
 
   Object.assign(editor.commands ||= {}, {
     ToggleNumbering: toggle('ol'), ToggleBullets: toggle('ul'),
-    IncreaseIndentation: () => keepingSelection(all => all.forEach(p => p.localName === 'li' ? deeper(p) : indent(p, Step))),
-    DecreaseIndentation: () => keepingSelection(all => all.forEach(p => p.localName === 'li' ? outOfList(p) : indent(p, -Step))),
+    IncreaseIndentation: () => keepingSelection(all => withPoints(all).forEach(p => p.localName === 'li' ? deeper(p) : indent(p, Step))),
+    DecreaseIndentation: () => keepingSelection(all => withPoints(all).forEach(p => p.localName === 'li' ? outOfList(p) : indent(p, -Step))),
   });
 })(globalThis.editor ||= {});

@@ -22,7 +22,7 @@
   // These come without that event, or too late to change the page.
   document.addEventListener('compositionstart', editor.beginText, true);
   document.addEventListener('keydown', event => {
-    if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.altKey || !isBare()) return;
+    if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.altKey || !isBare() || editor.around('li')) return;
     editor.beginText();
     event.preventDefault(); // the engine forgets it now and then when the page has changed
     document.execCommand('insertHTML', false, '<span style="white-space: pre">\t</span>');
