@@ -13,6 +13,7 @@
 #include "message/PictureFormats.h"
 #include "message/PlatformText.h"
 #include "message/Template.h"
+#include "message/TextOfHtml.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -113,7 +114,7 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
 }
 
 /// The text version names the address of a link as: our shop ( "https://shop.example" ). Its readers get: our shop
-/// <https://shop.example>, of which every mail program makes a link.
+/// <https://shop.example>, of which every mail program makes a link; of a telephone its number, and no script.
 std::string WithPlainLinks(std::string text, const TMessageSnapshot &campaign) {
   constexpr std::string_view begin = "( \"", end = "\" )";
   for (size_t at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
@@ -123,8 +124,13 @@ std::string WithPlainLinks(std::string text, const TMessageSnapshot &campaign) {
     const bool isColumn = address.starts_with('{') && address.find('}') == address.size() - 1 &&
                           ColumnNamed(campaign, std::string_view(address).substr(1, address.size() - 2)) >= 0;
     if (isColumn && campaign.Mode != SendMode::Relay) address.insert(0, "https://"); // unless the value has another one
-    if (address.find("://") == address.npos && !BeginsNoCase(address, "mailto:")) continue;
-    text.replace(at, to + end.size() - at, "<" + address + ">");
+    const auto begins = [&](const char *scheme) { return BeginsNoCase(address, scheme); };
+    const bool isNumber = begins("tel:") || begins("sms:") || begins("callto:");
+    if (isNumber) address = "(" + HTTPDecode(address.substr(address.find(':') + 1), true) + ")";
+    else if (begins("javascript:")) address.clear();
+    else if (address.find("://") != address.npos || begins("mailto:") || begins("www.")) address = "<" + address + ">";
+    else continue;
+    text.replace(at, to + end.size() - at, address);
   }
   return text;
 }
@@ -285,7 +291,7 @@ void TMsgBuilder::TextBody() {
     if (signature.find(campaign_.Signature->Text) == signature.npos) // it has a link of the reader now
       texts.push_back(Replace(std::exchange(signature, ""), "&amp;", "&"));
   }
-  for (std::string &text : texts) text = WithPlainLinks(std::move(text), campaign_);
+  for (std::string &text : texts) text = WithPlainLinks(WithDigitsOf(context_.CodePage, text), campaign_);
   Body(TextForm::Plain, std::move(texts), WithPlainLinks(signature, campaign_));
 }
 

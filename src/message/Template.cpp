@@ -176,7 +176,7 @@ bool TTemplateContext::BeginReference(int reference) {
 }
 
 std::string TTemplateContext::ContentText(const TContenu &content, TextForm form) const {
-  if (form != TextForm::Html) return TextOfContent(content.Text);
+  if (form != TextForm::Html) return WithDigitsOf(CodePage, TextOfContent(content.Text));
   return Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
 }
 

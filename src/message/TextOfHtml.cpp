@@ -5,9 +5,12 @@
 #include "message/HtmlTokens.h"
 #include "message/UnseenByStyles.h"
 #include "shared/Charsets.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
+#include <initializer_list>
+#include <iterator>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -110,14 +113,82 @@ std::string WithoutFiller(std::string text) {
   return out;
 }
 
+std::string DigitsOf(std::string_view text) {
+  std::string digits;
+  std::ranges::copy_if(text, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
+  return digits;
+}
+
+bool HasRule(std::string_view tag, std::initializer_list<const char *> rules) {
+  const std::string style = Replace(LowerText(ValueOf("style", tag)), " ", "");
+  return std::ranges::any_of(rules, [&](const char *rule) { return style.find(rule) != style.npos; });
+}
+
+/// Former prices: a text can't strike them out.
+bool IsStruckOut(std::string_view name, std::string_view tag) {
+  return IsOneOf(name, {"s", "strike", "del"}) ||
+         HasRule(tag, {"text-decoration:line-through", "text-decoration-line:line-through"});
+}
+
+bool IsRaised(std::string_view name, std::string_view tag) {
+  return name == "sup" || (IsOneOf(name, {"span", "font", "small", "big", "b", "strong", "i", "em"}) &&
+                           HasRule(tag, {"vertical-align:super", "vertical-align:top", "vertical-align:text-top"}));
+}
+
+/// "9" with a raised "99" behind it is no 999. What follows a separator can't be misread, and names of fields stay.
+std::string WithRaisedDigits(std::string_view text) {
+  static constexpr const char *digits[] = {"⁰", "¹", "²", "³", "⁴", "⁵", "⁶", "⁷", "⁸", "⁹"};
+  const auto isDigit = [&](size_t i) { return i < text.size() && text[i] >= '0' && text[i] <= '9'; };
+  if (text.starts_with(',') || text.starts_with('.')) return std::string(text);
+  std::string raised;
+  bool isField = false;
+  for (size_t i = 0; i < text.size(); ++i) {
+    isField = text[i] == '{' || (isField && text[i] != '}');
+    if (isDigit(i) && !isField) raised += digits[text[i] - '0'];
+    else if (text[i] == '-' && isDigit(i + 1) && !isField) raised += "⁻";
+    else raised += text[i];
+  }
+  return raised;
+}
+
+/// How the points of a list are counted, as its attribute "type" says it: 1, a, A, i or I.
+char CountOf(std::string_view tag) {
+  const std::string_view type = ValueOf("type", tag);
+  if (type.size() == 1) return type[0];
+  constexpr std::pair<const char *, char> styles[] = {{"lower-alpha", 'a'}, {"lower-latin", 'a'}, {"upper-alpha", 'A'},
+                                                      {"upper-latin", 'A'}, {"lower-roman", 'i'}, {"upper-roman", 'I'}};
+  for (const auto &[name, count] : styles)
+    if (HasRule(tag, {name})) return count;
+  return '1';
+}
+
+std::string Counted(int64_t number, char count) {
+  constexpr int64_t mostRoman = 3999;
+  std::string small;
+  if (number > 0 && (count == 'a' || count == 'A')) {
+    for (int64_t rest = number; rest > 0; rest = (rest - 1) / 26) small.insert(0, 1, char('a' + (rest - 1) % 26));
+  } else if (number > 0 && number <= mostRoman && (count == 'i' || count == 'I')) {
+    constexpr std::pair<int, const char *> signs[] = {{1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"}, {100, "c"},
+                                                      {90, "xc"},  {50, "l"},   {40, "xl"}, {10, "x"},   {9, "ix"},
+                                                      {5, "v"},    {4, "iv"},   {1, "i"}};
+    int64_t rest = number;
+    for (const auto &[value, sign] : signs)
+      for (; rest >= value; rest -= value) small += sign;
+  } else {
+    return std::to_string(number);
+  }
+  return count == 'A' || count == 'I' ? UpperText(small) : small;
+}
+
 /// Which version of the program made a text.
-enum class MadeBy { Present, Recent, Former, First };
+enum class MadeBy { Present, Later, Recent, Former, First };
 
 class TTextWriter {
 public:
   TTextWriter(std::string_view html, bool correctSeparator, MadeBy version = MadeBy::Present)
       : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
-        isRecent_(version <= MadeBy::Recent), isPresent_(version == MadeBy::Present) {}
+        isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later),
+        isPresent_(version == MadeBy::Present) {}
 
   std::string Write() {
     for (const THtmlToken &token : HtmlTokens(html_)) {
@@ -139,7 +210,7 @@ private:
     unsigned endable;
     bool isBarrier;
     std::string picture = {}; // what a link without a text shows
-    bool isHidden = false;
+    bool isHidden = false, isRaised = false;
     int cells = 0;       // of a row, so far
     size_t lastCell = 0; // where the text of the last one begins
   };
@@ -147,7 +218,12 @@ private:
   /// Blanks count once, and not at all where a line begins.
   void AddText(std::string_view source) {
     if (hidden_) return;
-    const std::string text = WithoutFiller(DecodeEntities(source));
+    std::string text = WithoutFiller(DecodeEntities(source));
+    if (raised_) {
+      if (text.starts_with('{') && !out_.empty() && (out_.back() == '}' || (out_.back() >= '0' && out_.back() <= '9')))
+        out_ += ' ';
+      text = WithRaisedDigits(text);
+    }
     if (out_.size() == endOfPicture_ && !text.empty() && IsInk(text[0])) out_ += ' ';
     for (size_t i = 0; i < text.size(); ++i) {
       const char c = text[i];
@@ -190,9 +266,9 @@ private:
     if (!out_.empty() && !out_.ends_with('\n')) NewLines(1);
     mark_ = out_.size();
     out_.append(2 * std::min(lists_.size() - !lists_.empty(), deepest), ' ');
-    int64_t *number = lists_.empty() || !lists_.back() ? nullptr : &*lists_.back();
+    int64_t *number = lists_.empty() || !lists_.back().Next ? nullptr : &*lists_.back().Next;
     if (number) *number = NumberOf("value", tag, *number);
-    out_ += number ? std::to_string((*number)++) + ". " : "- ";
+    out_ += number ? Counted((*number)++, lists_.back().Count) + ". " : "- ";
     endOfMark_ = out_.size();
   }
   /// Of a point that says nothing.
@@ -238,7 +314,8 @@ private:
 
   /// The lines that mail programs show beside the subject, and what is only for small screens.
   bool IsUnseen(std::string_view name, std::string_view tag) const {
-    return isPresent_ ? styles_.Hide(name, tag) : isRecent_ && TUnseenByStyles().Hide(name, tag);
+    if (isPresent_ && IsStruckOut(name, tag)) return true;
+    return isLater_ ? styles_.Hide(name, tag) : isRecent_ && TUnseenByStyles().Hide(name, tag);
   }
 
   void Open(const std::string &name, std::string_view tag) {
@@ -268,12 +345,17 @@ private:
     if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
     if (name == "tr") BeginRow();
     if (name == "li" && !hidden_ && !isFirst_) BeginPoint(tag);
-    if (IsList(name)) lists_.push_back(name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt);
+    if (IsList(name))
+      lists_.push_back(
+          {name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt, isPresent_ ? CountOf(tag) : '1'});
     const bool isHidden = IsHidden(name) || IsUnseen(name, tag);
     hidden_ += isHidden;
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
     open_.back().isHidden = isHidden;
+    open_.back().isRaised = isPresent_ && IsRaised(name, tag);
+    raised_ += open_.back().isRaised;
+    if (isPresent_ && name == "q") AddText("\"");
   }
 
   void AddRule() {
@@ -288,7 +370,7 @@ private:
     const std::string_view words = TrimView(ValueOf("alt", picture));
     const auto end = open_.rend() - static_cast<std::ptrdiff_t>(Reached());
     const auto link = std::find_if(open_.rbegin(), end, [](const TOpen &open) { return open.name == "a"; });
-    if (!isPresent_) {
+    if (!isLater_) {
       if (link != end && link->picture.empty()) link->picture = ValueOf("alt", picture);
       return;
     }
@@ -304,7 +386,12 @@ private:
     AddText(words);
     endOfPicture_ = out_.size();
   }
-  static bool IsShown(std::string_view address) { return !address.empty() && !address.starts_with('#'); }
+  /// Programs, and pages beside this one: no reader of a text can follow them.
+  bool IsShown(std::string_view address) const {
+    if (address.empty() || address.starts_with('#')) return false;
+    const bool isBeside = KindOfReference(address) == ReferenceKind::SitePath && !BeginsNoCase(address, "www.");
+    return !isPresent_ || (!isBeside && !BeginsNoCase(address, "javascript:"));
+  }
 
   std::string AddressOf(const std::string &name, std::string_view tag) const {
     const std::string_view attribute = name == "a" ? "href" : name == "form" ? "action" : "";
@@ -325,6 +412,12 @@ private:
   /// A typed address that is a link, too: nobody needs it twice.
   bool SaysItself(const TOpen &link) const {
     const std::string_view words = std::string_view(out_).substr(std::min(link.from, out_.size()));
+    if (isPresent_ && BeginsNoCase(link.address, "tel:")) { // "030 12 34 56" for "+4930123456"
+      constexpr size_t same = 6;
+      const std::string typed = DigitsOf(words), called = DigitsOf(link.address);
+      return typed.size() >= same && called.size() >= same &&
+             typed.substr(typed.size() - same) == called.substr(called.size() - same);
+    }
     return words.size() <= link.address.size() + 2 &&
            TrimRightChars(TrimView(words), "/") == TrimRightChars(link.address, "/");
   }
@@ -341,7 +434,9 @@ private:
         out_ += "( \"" + last.address + "\" )";
       }
     }
+    if (isPresent_ && last.name == "q") AddText("\"");
     hidden_ -= last.isHidden;
+    raised_ -= last.isRaised;
     pre_ -= last.name == "pre";
     const int ending = hidden_ ? 0 : Ending(last.name);
     const bool isLine = isRecent_ && last.name == "div" && out_.size() > last.from && !out_.ends_with('\n');
@@ -359,18 +454,22 @@ private:
   }
 
   const std::string_view html_;
-  const bool correct_, isFirst_, isRecent_, isPresent_;
+  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_;
   bool isStyle_ = false;
   TUnseenByStyles styles_;
   std::string out_;
   std::vector<TOpen> open_;
-  int hidden_ = 0, pre_ = 0;
+  int hidden_ = 0, pre_ = 0, raised_ = 0;
   std::pair<size_t, size_t> typed_; // the last line in a "div" of its own: the elements around it, and where it ends
   size_t endOfLine_ = 0;            // of the last row, if that is one line
   size_t endOfTable_ = std::string::npos; // or of a list
   size_t mark_ = 0, endOfMark_ = std::string::npos;
   size_t endOfList_ = 0, endOfPicture_ = std::string::npos;
-  std::vector<std::optional<int64_t>> lists_; // around, with the number of the next point
+  struct TList {
+    std::optional<int64_t> Next; // the number of the next point
+    char Count;
+  };
+  std::vector<TList> lists_; // around
 };
 
 } // namespace
@@ -390,9 +489,10 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
 
-std::array<std::string, 4> TextsOfHtml(std::string_view html) {
+std::array<std::string, 5> TextsOfHtml(std::string_view html) {
   return {EditorHtml2Text(html, true), TTextWriter(html, true, MadeBy::First).Write(),
-          TTextWriter(html, true, MadeBy::Former).Write(), TTextWriter(html, true, MadeBy::Recent).Write()};
+          TTextWriter(html, true, MadeBy::Former).Write(), TTextWriter(html, true, MadeBy::Recent).Write(),
+          TTextWriter(html, true, MadeBy::Later).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }
@@ -403,6 +503,27 @@ std::string TextOfContent(std::string_view text) {
   std::string plain = EditorHtml2Text(text, true);
   while (plain.ends_with("\r\n")) plain.resize(plain.size() - 2);
   return (WithPlainEnds(text).starts_with(' ') ? " " : "") + plain;
+}
+
+std::string WithDigitsOf(int codePage, std::string_view text) {
+  if (codePage == Utf8CodePage || IsAscii(text)) return std::string(text);
+  constexpr std::u32string_view raised = U"⁰¹²³⁴⁵⁶⁷⁸⁹⁻";
+  std::string out;
+  for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+    const char *const start = at, *behind = at; // the raised digits
+    std::string digits;
+    while (at < end) {
+      const size_t digit = raised.find(NextCharacter(at, end));
+      if (digit == raised.npos) break;
+      digits += "0123456789-"[digit];
+      behind = at;
+    }
+    bool lost = false;
+    if (!digits.empty()) EncodeText({start, behind}, codePage, &lost);
+    out += lost ? "^" + digits : std::string(start, behind);
+    out.append(behind, at);
+  }
+  return out;
 }
 
 std::string PartOfPage(std::string_view html) {

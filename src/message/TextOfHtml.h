@@ -8,14 +8,17 @@
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
 /// That text, and those that earlier versions made: without marks of lists, and with more columns in one line; then without lines
 /// between parts, with all empty lines, and with what nobody sees; then without pictures that are no links, and with what the
-/// page's styles hide. Campaigns keep such texts, and digests of them.
-std::array<std::string, 4> TextsOfHtml(std::string_view html);
+/// page's styles hide; then with raised digits as others, and with what is struck out. Campaigns keep such texts, and digests
+/// of them.
+std::array<std::string, 5> TextsOfHtml(std::string_view html);
 /// Mail programs take an address in a text to end at its first blank. Names of fields keep theirs.
 std::string AddressInText(std::string_view address);
 /// A digest of that text: it tells whether a text made earlier still says what the HTML does.
 std::string DigestOfText(std::string_view html);
 /// The text of a conditional content, which stands within another text. One without any HTML stays as it is.
 std::string TextOfContent(std::string_view text);
+/// Raised digits for charsets that don't have them: "10^6", where "?" or plain ones would say another number.
+std::string WithDigitsOf(int codePage, std::string_view text);
 /// A page as a part of another: without the tags that make a page of it.
 std::string PartOfPage(std::string_view html);
 /// A page shows no blanks where a line begins or ends, and editors lose them. Those of a text that stands within a line are

@@ -379,6 +379,22 @@ TEST(MsgBuilder, APersonalLinkIsWholeInBothVersions) {
   }
 }
 
+TEST(MsgBuilder, ATextNamesAddressesAsItsReadersUseThem) {
+  auto campaign = Campaign();
+  campaign.EightBitBodies = true;
+  for (const auto &[written, read] :
+       {std::pair<std::string, std::string>{"Call ( \"tel:+49%2030\" ).", "Call (+49 30)."},
+        {"Go ( \"javascript:go()\" ).", "Go ."},
+        {"Shop ( \"www.a.fr/x\" )", "Shop <www.a.fr/x>"},
+        {"Size ( \"L\" )", "Size ( \"L\" )"},
+        {"9⁹⁹", "9⁹⁹"}}) {
+    campaign.Text = written;
+    EXPECT_THAT(Build(campaign, Zoe), HasSubstr(read));
+  }
+  campaign.Charset = "iso-8859-1";
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("9^99"));
+}
+
 TEST(MsgBuilder, AValueMayBeAnAddressOrTheEndOfOne) {
   auto campaign = Campaign();
   campaign.HasHtml = campaign.EightBitBodies = true;

@@ -1,4 +1,5 @@
 #include "message/TextOfHtml.h"
+#include "shared/Charsets.h"
 #include <chrono>
 #include <gtest/gtest.h>
 
@@ -91,6 +92,34 @@ TEST(TextOfHtml, LeavesOutWhatThePagesStylesHide) {
   EXPECT_EQ(EditorHtml2Text("<style media=print>p{display:none}</style><p>a</p>", true), "a\r\n\r\n");
 }
 
+TEST(TextOfHtml, NumbersMeanWhatThePageSays) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"9<sup>99</sup> €", "9⁹⁹ €"},
+      {"9<span style=\"font-size: 9px; vertical-align: super\">99</span> €", "9⁹⁹ €"},
+      {"9<sup>,99</sup> € 10<sup>-3</sup> 12 %<sup><a href=\"#1\">1</a></sup>", "9,99 € 10⁻³ 12 %¹"},
+      {"{Euros}<sup>{Cents_2}</sup> 1<sup>st</sup>", "{Euros} {Cents_2} 1st"},
+      {"<s>1990 €</s> <span style=\"text-decoration: line-through\">1890 €</span> <b>990 €</b>", "990 €"},
+      {"He said <q>yes</q>.", "He said \"yes\"."},
+  };
+  for (const auto &[html, text] : cases) {
+    EXPECT_EQ(EditorHtml2Text(html, true), text);
+    EXPECT_NE(TextsOfHtml(html)[4], text) << "as campaigns keep it";
+  }
+  EXPECT_EQ(WithDigitsOf(28592, "9⁹⁹ € 10⁻³ m²"), "9^99 € 10^-3 m^2");
+  EXPECT_EQ(WithDigitsOf(WindowsCodePage, "10⁶ m²"), "10^6 m²");
+  EXPECT_EQ(WithDigitsOf(Utf8CodePage, "10⁶"), "10⁶");
+}
+
+TEST(TextOfHtml, NamesOnlyAddressesThatLeadSomewhereFromAText) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"<a href=\"tel:+4930123456\">Call us</a>", "Call us ( \"tel:+4930123456\" )"},
+      {"<a href=\"tel:+4930123456\">030 12 34 56</a>", "030 12 34 56"},
+      {"<a href=\"javascript:go()\">Go</a> <a href=\"shop.html\">Shop</a> <a href=\"/\">Home</a>", "Go Shop Home"},
+      {"<a href=\"{Page}\">Yours</a>", "Yours ( \"{Page}\" )"},
+  };
+  for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text);
+}
+
 TEST(TextOfHtml, ListsKeepTheirMarks) {
   const std::pair<const char *, const char *> cases[] = {
       {"To do:<ol start=3><li>\n<p>rake<li value=7><a "
@@ -99,6 +128,8 @@ TEST(TextOfHtml, ListsKeepTheirMarks) {
       {"<ol><li></li><li>&nbsp;</li><li><ul><li>a</li></ul></li></ol>", "  - a\r\n\r\n"},
       {"<table><tr><td>tea</td><td><ul><li>green</ul></td><td>3</td></tr></table>", "tea\r\n- green\r\n3\r\n"},
       {"<li>for some</li>", "- for some\r\n"},
+      {"<ol type=a start=3><li>x</ol><ol type=A start=27><li>x</ol>", "c. x\r\n\r\nAA. x\r\n"},
+      {"<ol style=\"list-style-type: upper-roman\" start=1994><li>x</ol>", "MCMXCIV. x\r\n"},
   };
   for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
 }
