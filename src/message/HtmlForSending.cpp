@@ -20,6 +20,37 @@
 
 namespace {
 
+/// Newsletters stand in a column in the middle: finds the first one.
+class TColumn {
+public:
+  int Width = 0; // in pixels; none in a page that fills the window
+
+  void Look(const THTMLITEM &item) {
+    if (Width || item.Kind != HtmlItemKind::OpeningTag) return;
+    const std::string style = Replace(LowerText(item.StringbyName("style")), " ", "");
+    const bool isTable = item.Tag == HtmlTag::TABLE, hasAlign = EqualNoCase(item.StringbyName("align"), "center"),
+               hasMargins = style.find("margin:0auto") != style.npos || style.find("margin-left:auto") != style.npos ||
+                            style.find("margin:auto") != style.npos;
+    if (hasMargins || (isTable && (hasAlign || isAroundCentred_))) {
+      constexpr int narrowest = 300, widest = 900;
+      int width = isTable ? PixelsOf(item.StringbyName("width")) : 0;
+      for (const std::string &rule : ParseTokens(style, ";"))
+        if (rule.starts_with("max-width:") || (rule.starts_with("width:") && !width))
+          width = PixelsOf(std::string_view(rule).substr(rule.find(':') + 1));
+      if (width >= narrowest && width <= widest) Width = width;
+    }
+    isAroundCentred_ = !isTable && (hasAlign || item.Tag == HtmlTag::CENTER);
+  }
+
+private:
+  static int PixelsOf(std::string_view size) {
+    const size_t digits = std::min(size.find_first_not_of("0123456789"), size.size());
+    const bool isPixels = digits == size.size() || size.substr(digits) == "px";
+    return isPixels ? int(std::min<int64_t>(converttoint(size.substr(0, digits)), INT16_MAX)) : 0;
+  }
+  bool isAroundCentred_ = false; // the element before
+};
+
 class TSendingRewriter {
 public:
   TSendingRewriter(const TMessageSnapshot &campaign, const TEmbeddedAddresses &embedded)
@@ -34,6 +65,7 @@ public:
 private:
   void Item(THTMLITEM &item) {
     if (item.Tag == HtmlTag::SBVAR || IsNote(item)) return item.Replace("");
+    column_.Look(item);
     if (item.Tag == HtmlTag::TITLE) isTitle_ = item.Kind == HtmlItemKind::OpeningTag;
     if (isTitle_ && item.Kind == HtmlItemKind::Text) // one that never ends holds the whole page
       return item.Replace(std::exchange(hasTitle_, true) ? "" : Title());
@@ -118,8 +150,18 @@ private:
       text += Pixel(tracking.RenderingImages + "_" + tracking.RenderingSession + "_.gif") + "\r\n";
     if (campaign_.Purpose == BuildPurpose::Send && tracking.Active && !tracking.Suspended && tracking.OpenTracking)
       text += Pixel(Tracked("", TTrackedLinks::OpeningId, false)) + "\r\n";
-    if (campaign_.Signature) text += WithEmbedded(WithWayOut(campaign_.Signature->Html, campaign_), embedded_) + "\r\n";
+    if (campaign_.Signature)
+      text += InColumn(WithEmbedded(WithWayOut(campaign_.Signature->Html, campaign_), embedded_)) + "\r\n";
     return text;
+  }
+
+  /// Below the text that it belongs to.
+  std::string InColumn(const std::string &signature) const {
+    if (!column_.Width || signature.empty()) return signature;
+    const std::string width = std::to_string(column_.Width);
+    return "<table role=\"presentation\" align=\"center\" width=\"" + width +
+           "\" cellpadding=\"0\" cellspacing=\"0\" border=\"0\" style=\"width:100%;max-width:" + width +
+           "px;margin:0 auto\"><tr><td align=\"left\">" + signature + "</td></tr></table>";
   }
 
   /// Characters above 127 as references, except in the names of fields.
@@ -143,6 +185,7 @@ private:
 
   const TMessageSnapshot &campaign_;
   const TEmbeddedAddresses &embedded_;
+  TColumn column_;
   bool ended_ = false, isTitle_ = false, hasTitle_ = false;
 };
 

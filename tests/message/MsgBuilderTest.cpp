@@ -768,6 +768,25 @@ TEST(MsgBuilder, MailProgramsLearnWhatKindAPictureIs) {
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("Content-Type: image/gif;\r\n\tname=\"7.gif\""));
 }
 
+TEST(MsgBuilder, ASignatureStandsInTheColumnOfItsNewsletter) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Signature = {"<b>Shop</b>", "Shop"};
+  for (const auto &[page, isColumn] :
+       {std::pair("<table width=100%><tr><td align=center><table width=600><tr><td>x</table></table>", true),
+        {"<div style='max-width: 600px; margin: 0 auto'>x</div>", true},
+        {"<table width=600><tr><td>x</table>", false},
+        {"<table align=center width=100%><tr><td>x</table>", false}}) {
+    campaign.Html = page;
+    const std::string message = Build(campaign, Zoe);
+    EXPECT_THAT(message, HasSubstr("<b>Shop</b>"));
+    EXPECT_EQ(message.find("max-width:600px;margin:0 auto\"><tr><td align=\"left\"><b>Shop</b></td></tr></table>") !=
+                  message.npos,
+              isColumn)
+        << page;
+  }
+}
+
 TEST(MsgBuilder, NamesOfPartsInOlderCampaigns) {
   auto campaign = Campaign();
   campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/older/";
