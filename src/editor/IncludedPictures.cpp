@@ -79,7 +79,10 @@ std::string TIncludedPictures::TakeNamed(const std::string &reference) const {
 
 std::string TIncludedPictures::TakeFile(const std::string &path) const {
   try {
-    if (!FileExists(path) || FileSize(path) > LargestPicture || PictureExtension(ReadFile(path)).empty()) return "";
+    if (!FileExists(path) || FileSize(path) > LargestPicture) return "";
+    const std::string bytes = ReadFile(path);
+    if (const std::string drawn = Drawn(bytes); !drawn.empty()) return TakeBytes(drawn, ExtractFilenameNoExt(path));
+    if (PictureExtension(bytes).empty()) return "";
     const std::string copy = CopyFile2Campaign(folder_, CampaignPart::Included, path);
     return Taken(copy);
   } catch (const EFileError &) {
@@ -87,7 +90,12 @@ std::string TIncludedPictures::TakeFile(const std::string &path) const {
   }
 }
 
+std::string TIncludedPictures::Drawn(std::string_view bytes) const {
+  return Draw && PictureExtension(bytes).empty() && IsPictureContent(bytes) ? Draw(bytes) : "";
+}
+
 std::string TIncludedPictures::TakeBytes(std::string_view bytes, const std::string &name) const {
+  if (const std::string drawn = Drawn(bytes); !drawn.empty()) return TakeBytes(drawn, name);
   const std::string extension = PictureExtension(bytes);
   if (folder_.empty() || extension.empty()) return "";
   const std::string copy = CopyFile2Campaign(folder_, name + "." + extension, bytes);

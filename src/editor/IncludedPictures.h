@@ -13,6 +13,9 @@ public:
   /// Makes a smaller file of one that came, in the same folder, before anything shows it.
   std::function<std::string(const std::string &folder, const std::string &file)> Lighten;
 
+  /// Makes pixels of a drawing, as PNG: many mail programs show no SVG. Empty when it can't.
+  std::function<std::string(std::string_view drawing)> Draw;
+
   /// A picture that came with a fragment from outside: "file:///..." or "data:...". Its new address, empty when it is no
   /// picture or can't be read. A picture of the same name stays beside it.
   std::string Take(const std::string &reference) const;
@@ -36,6 +39,7 @@ public:
 
 private:
   std::string TakeFile(const std::string &path) const;
+  std::string Drawn(std::string_view bytes) const;
   std::string Taken(const std::string &copy) const;
   std::string folder_;
 };

@@ -162,12 +162,18 @@ private:
       if (a.Name == "style") value = Style(value);
       if (a.Name == "src" || a.Name == "background") {
         value = Picture(Trim(value));
-        if (value.empty() && name == "img") return "";
+        if (value.empty() && name == "img") return HtmlToText(Trim(DescriptionIn(tag)));
       }
       if (!value.empty() || !a.Quote) out += " " + a.Name + "=\"" + InQuotes(value) + "\"";
       else if (a.Name == "alt") out += " alt=\"\"";
     }
     return out + ">";
+  }
+
+  static std::string DescriptionIn(std::string_view tag) {
+    for (const THtmlAttribute &a : HtmlAttributes(tag))
+      if (a.Name == "alt") return DecodeEntities(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
+    return "";
   }
 
   std::string Picture(const std::string &address) {

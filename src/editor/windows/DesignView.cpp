@@ -63,6 +63,7 @@ TIncludedPictures TDesignView::Pictures() const {
   TIncludedPictures pictures(text_->Folder());
   pictures.OnTaken = OnPictureTaken;
   pictures.Lighten = LightenPicture;
+  pictures.Draw = PixelsOfDrawing;
   return pictures;
 }
 

@@ -5,6 +5,8 @@
 #include "editor/PastedHtml.h"
 #include "editor/windows/Editor.h"
 #include "message/HtmlReferences.h"
+#include "message/PictureFormats.h"
+#include "shared/Charsets.h"
 #include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -13,6 +15,8 @@
 #include <QDataStream>
 #include <QImage>
 #include <QMimeData>
+#include <QPainter>
+#include <QSvgRenderer>
 #include <QUrl>
 #include <algorithm>
 
@@ -110,6 +114,25 @@ void ReadCopiedPictures(TCopiedPictures &pictures, const QString &html, const st
   } catch (const EFileError &) {
     // What can't be read can't be shown either.
   }
+}
+
+std::string PixelsOfDrawing(std::string_view drawing) {
+  constexpr size_t largest = 2'000'000; // bytes
+  constexpr int widest = 1200;
+  const std::string text = LowerText(drawing.substr(0, largest + 1));
+  for (const char *picture : {"<image", ":image", "<feimage", ":feimage", "@import"})
+    if (text.find(picture) != text.npos) return "";
+  if (drawing.size() > largest || IsDrawingWithProgram(drawing)) return "";
+  QSvgRenderer renderer(QByteArray(drawing.data(), qsizetype(drawing.size())));
+  QSize size = renderer.defaultSize();
+  if (!renderer.isValid() || size.isEmpty()) return "";
+  if (size.width() > widest || size.height() > widest) size.scale(widest, widest, Qt::KeepAspectRatio);
+  QImage pixels(size.expandedTo({1, 1}), QImage::Format_ARGB32);
+  pixels.fill(Qt::transparent);
+  QPainter painter(&pixels);
+  renderer.render(&painter);
+  painter.end();
+  return Written(pixels, "PNG", -1).toStdString();
 }
 
 std::string PictureTag(const std::string &address) {

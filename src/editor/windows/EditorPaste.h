@@ -5,6 +5,7 @@
 #include <QMap>
 #include <QString>
 #include <string>
+#include <string_view>
 #include <vector>
 
 class Editor;
@@ -21,5 +22,7 @@ TCopiedPictures CopiedPictures(const QMimeData &data);
 void SetCopiedPictures(QMimeData &data, const TCopiedPictures &pictures);
 /// Adds those that lie in the folders.
 void ReadCopiedPictures(TCopiedPictures &pictures, const QString &html, const std::vector<std::string> &folders);
+/// Its pixels as PNG. Empty for a drawing that names other pictures, which may be this person's, or holds a program.
+std::string PixelsOfDrawing(std::string_view drawing);
 /// The HTML of a picture that lies in the campaign; empty without an address.
 std::string PictureTag(const std::string &address);

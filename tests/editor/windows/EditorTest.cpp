@@ -1577,7 +1577,9 @@ protected:
     Show("<p>text</p>");
     editor.SourceOptions = {.IndentSource = false, .AddNbsp = false};
     GoTo("text", Behind);
-    PasteInto(editor, data, TIncludedPictures(disk / "Spring/"), false);
+    TIncludedPictures pictures(disk / "Spring/");
+    pictures.Draw = PixelsOfDrawing;
+    PasteInto(editor, data, pictures, false);
     return Edited();
   }
   TTemporaryFolder disk;
@@ -1629,6 +1631,25 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   EXPECT_THAT(Paste(chat), testing::HasSubstr("Hello,</p><div>Mon:&nbsp; closed<br><br><b>Bye</b>"));
   menu.setHtml("<div style=\"display: flex;\"><span>Soup</span><span>8 €</span></div>");
   EXPECT_THAT(Paste(menu), testing::HasSubstr("Soup 8 €"));
+}
+
+/// Many mail programs show none.
+TEST_F(Pasting, DrawingsBecomePictures) {
+  const auto drawing = [](const QByteArray &inside) {
+    return "<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"40\" height=\"30\">" + inside + "</svg>";
+  };
+  const auto pasted = [&](const QByteArray &inside) {
+    QMimeData data;
+    data.setHtml("<p>See <img alt=\"our logo\" src=\"data:image/svg+xml;base64," + drawing(inside).toBase64() +
+                 "\"></p>");
+    return Paste(data);
+  };
+  EXPECT_THAT(pasted("<rect width=\"40\" height=\"30\" fill=\"red\"/>"), testing::HasSubstr("Included/image.png\""));
+  const QImage made(QString::fromStdString(disk / "Spring/Html/Included/image.png"));
+  EXPECT_EQ(made.size(), QSize(40, 30));
+  EXPECT_EQ(made.pixelColor(20, 15), QColor(Qt::red));
+  EXPECT_THAT(pasted("<image href=\"file:///home/ann/passport.png\" width=\"9\" height=\"9\"/>"),
+              testing::AllOf(testing::HasSubstr("See our logo"), testing::Not(testing::HasSubstr("<img"))));
 }
 
 TEST_F(Pasting, APageOnTheDiskBringsItsPictures) {
