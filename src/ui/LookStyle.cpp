@@ -17,6 +17,7 @@
 #include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QRadioButton>
+#include <QScreen>
 #include <QSlider>
 #include <QStyleFactory>
 #include <QStyleOption>
@@ -654,6 +655,18 @@ static void FollowList(QComboBox &box, bool isOpen) {
   }
 }
 
+/// A window may leave its box less room than the words in the list need.
+static void ShowWhole(QWidget &list, const QComboBox &box) {
+  const int missing = box.view()->sizeHintForColumn(0) - box.view()->viewport()->width();
+  const QScreen *const screen = box.screen();
+  if (missing <= 0 || !screen) return;
+  QRect place = list.geometry();
+  const QRect room = screen->availableGeometry();
+  place.setWidth(std::min(place.width() + missing, room.width()));
+  if (place.right() > room.right()) place.moveRight(room.right());
+  list.setGeometry(place);
+}
+
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
   if (ScrollsWithoutButton(object, event)) return true;
   const bool press = event->type() == QEvent::KeyPress;
@@ -667,7 +680,10 @@ bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
     if (RepeatsElsewhere(widget, key)) return true;
   }
   if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
-    if (const auto box = BoxOfList(*object)) FollowList(*box, event->type() == QEvent::Show);
+    if (const auto box = BoxOfList(*object)) {
+      FollowList(*box, event->type() == QEvent::Show);
+      if (event->type() == QEvent::Show) ShowWhole(*static_cast<QWidget *>(object), *box);
+    }
   // By themselves only the space bar presses these buttons. The mouse gives them no focus.
   if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
     const int key = static_cast<QKeyEvent *>(event)->key();

@@ -62,6 +62,16 @@ TEST_F(TControlsTest, TabsHaveRoomForTextsThatCameWhileTheyWereHidden) {
   EXPECT_GT(tabs.tabBar()->tabRect(0).width(), narrow + 50);
 }
 
+TEST_F(TControlsTest, AnOpenListShowsItsWordsWhole) {
+  QComboBox box;
+  for (int i = 0; i < 11; ++i) box.addItem(QString("Middle of the line %1").arg(i));
+  box.setFixedWidth(60);
+  box.show();
+  box.showPopup();
+  EXPECT_GE(box.view()->viewport()->width(), box.view()->sizeHintForColumn(0));
+  box.hidePopup();
+}
+
 /// While it is open, its box shows what the keys reach.
 TEST_F(TControlsTest, AListTellsWhatWasChosenWhenItCloses) {
   QComboBox box;
