@@ -517,6 +517,11 @@ TEST_F(TEditorTest, WhereACentredPictureStandsAloneItsParagraphCentresItToo) {
   EXPECT_EQ(Edited(), "<p align=\"center\"><img src=\"a.png\" width=\"10\" style=\"" + centred + "\"></p>");
   editor.SetAttributes({{picture, {{"style", std::nullopt}}}});
   EXPECT_EQ(Edited(), plain);
+  Show("words<img src=\"a.png\">");
+  editor.SetAttributes({{Eval("editor.describe(document.images[0]).id").toInt(), {{"style", centred}}}});
+  EXPECT_THAT(Edited(), testing::HasSubstr("words<div align=\"center\"><img src=\"a.png\" style=\"" + centred));
+  editor.Undo();
+  EXPECT_EQ(Edited(), "words<img src=\"a.png\">");
   Show("<p>words</p><p><br></p>");
   Eval("getSelection().setPosition(document.querySelectorAll('p')[1], 0)");
   editor.InsertHTML("<img src=\"a.png\" style=\"" + centred + "\">");

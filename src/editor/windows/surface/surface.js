@@ -80,7 +80,13 @@
   const isCentred = image => sideOf(image) === 2 && getComputedStyle(image).display === 'block';
   // Outlook doesn't know such margins: what a picture stands alone in puts it there.
   const alignAround = (image, side) => {
-    const around = editor.blockOf(image.parentNode);
+    let around = editor.blockOf(image.parentNode);
+    if (around === document.body && side) {
+      const whole = image.closest('a') || image;
+      around = document.createElement('div');
+      whole.before(around);
+      around.append(whole);
+    }
     if (around.textContent.trim() || around === document.body) return;
     if (side) around.setAttribute('align', side);
     else if (around.align === 'center') around.removeAttribute('align');
