@@ -22,13 +22,13 @@ const std::array<std::string, 256> &Utf8OfByte() {
 /// Keyboards give another one than word processors: "O'Neil", "O’Neil".
 bool IsApostrophe(char32_t c) { return c == U'’' || c == U'‘' || c == U'ʼ' || c == U'´' || c == U'`'; }
 
-/// In lower case.
+/// In lower case and without accents.
 void ToCharacters(std::string_view bytes, std::u32string &characters) {
   characters.clear();
   std::string decoded;
   if (!IsAscii(bytes)) {
     AppendFromCrm(decoded, bytes);
-    bytes = decoded = LowerText(decoded);
+    bytes = decoded = Dessacentue(LowerText(decoded));
   }
   for (const char *at = bytes.data(), *end = at + bytes.size(); at < end;) {
     const char32_t c = NextCharacter(at, end);

@@ -9,8 +9,8 @@ std::string ToCrm(std::string_view text);
 std::string FromCrm(std::string_view bytes);
 void AppendFromCrm(std::string &text, std::string_view bytes);
 
-/// The operator LIKE: "%" stands for any characters, "_" for one, and neither case nor the kind of an apostrophe counts. SQLite's
-/// own takes the bytes for UTF-8 and so finds "Møller" for "Müller".
+/// The operator LIKE: "%" stands for any characters, "_" for one, and neither case nor accents nor the kind of an apostrophe
+/// count. SQLite's own takes the bytes for UTF-8 and so finds "Møller" for "Müller".
 class TCrmLike {
 public:
   TCrmLike();

@@ -3,6 +3,7 @@
 #include "crm/CrmTexts.h"
 #include "crm/SentCampaign.h"
 #include "shared/Ini.h"
+#include "shared/Strings.h"
 #include <climits>
 #include <gmock/gmock.h>
 #include <map>
@@ -122,11 +123,13 @@ protected:
 };
 FiltersTest::TData *FiltersTest::data = nullptr;
 
+/// Without accents.
 std::string Lower(std::string text) {
   for (char &c : text)
     if (c >= 'A' && c <= 'Z') c += 32;
-  for (const auto &[capital, small] : {std::pair("É", "é"), {"Ł", "ł"}})
-    for (size_t at; (at = text.find(capital)) != std::string::npos;) text.replace(at, 2, small);
+  for (const auto &[letter, plain] :
+       {std::pair("É", "e"), {"é", "e"}, {"Ł", "ł"}, {"ó", "o"}, {"ü", "u"}, {"ö", "o"}, {"ç", "c"}})
+    text = Replace(text, letter, plain);
   return text;
 }
 
@@ -172,6 +175,13 @@ TEST_F(FiltersTest, Texts) {
 TEST_F(FiltersTest, AnApostropheIsFoundHoweverItIsWritten) {
   for (const char *name : {"O'Neil", "O’Neil", "O‘Neil", "O´Neil"})
     for (const char *typed : {"%o'neil%", "%o’neil%"}) EXPECT_TRUE(TCrmLike()(ToCrm(typed), ToCrm(name))) << name;
+}
+
+TEST_F(FiltersTest, ATownIsFoundWithAndWithoutItsAccents) {
+  for (const char *name : {"Saint-Étienne", "SAINT-ETIENNE", "Saint-E\u0301tienne"})
+    for (const char *typed : {"saint-etienne", "Saint-Étienne", "%étienne"})
+      EXPECT_TRUE(TCrmLike()(ToCrm(typed), ToCrm(name))) << typed << " in " << name;
+  EXPECT_FALSE(TCrmLike()(ToCrm("Müller"), ToCrm("Møller")));
 }
 
 TEST_F(FiltersTest, ValuesOfAContact) {
