@@ -1,5 +1,6 @@
 #include "reports/PlacedHits.h"
 #include "reports/RecipientMarks.h"
+#include "shared/EachAtOnce.h"
 #include <algorithm>
 #include <iterator>
 
@@ -47,21 +48,34 @@ void TPlacedHits::Clear() {
 void TPlacedHits::MarkTargeted(const TMapSelection &selection, TRowView &view) const {
   std::vector<bool> selected;
   for (const TTrackingTowns::TTown &town : towns_.Towns()) selected.push_back(selection.HasTown(town.Place, town.Area));
+  struct TTarget {
+    TRecipientKey Key;
+    int Marks; // that he still gets
+  };
+  std::vector<TTarget> people; // in the order of their keys
+  for (const TPlacedHit &hit : hits_) {
+    if (hit.Town < 0 || !selected[static_cast<size_t>(hit.Town)]) continue;
+    if (people.empty() || people.back().Key != hit.Recipient) people.push_back({hit.Recipient, 0});
+    ++people.back().Marks;
+  }
   TDataList &list = view.Table();
-  const TRecipientMarks people(list);
+  const TRowKeys keys(list);
+  const auto count = static_cast<size_t>(list.GetCount());
+  std::vector<TTarget *> targets(count); // of each row
+  EachPart(count, [&](size_t, size_t first, size_t end) {
+    for (size_t row = first; row < end; ++row) {
+      const auto key = keys.KeyOf(list.Get(static_cast<int>(row)));
+      const auto found = key ? std::ranges::lower_bound(people, *key, {}, &TTarget::Key) : people.end();
+      if (found != people.end() && found->Key == *key) targets[row] = &*found;
+    }
+  });
   list.BeginUpdate();
   view.MarkAll(false);
-  for (auto hit = hits_.begin(); hit != hits_.end();) {
-    const TRecipientKey &key = hit->Recipient;
-    const auto end = std::find_if(hit, hits_.end(), [&](const TPlacedHit &other) { return other.Recipient != key; });
-    const auto count = static_cast<size_t>(std::count_if(
-        hit, end, [&](const TPlacedHit &own) { return own.Town >= 0 && selected[static_cast<size_t>(own.Town)]; }));
-    hit = end;
-    const int32_t person = count > 0 ? people.Find(key) : -1;
-    if (person < 0) continue;
-    const std::span<const TRow> rows = people.RowsOf(static_cast<size_t>(person));
-    for (const TRow &row : rows.first(std::min(count, rows.size()))) view.Mark(row, true);
-  }
+  for (size_t row = 0; row < count; ++row)
+    if (TTarget *const target = targets[row]; target && target->Marks > 0) {
+      --target->Marks;
+      view.Mark(list.Get(static_cast<int>(row)), true);
+    }
   list.EndUpdate();
 }
 
