@@ -11,6 +11,7 @@ struct TSourceField {
   std::string Caption;
   int Column = -1; // in its list
   ContentKind Kind = ContentKind::None;
+  bool operator==(const TSourceField &) const = default;
 };
 
 struct TMatchField {

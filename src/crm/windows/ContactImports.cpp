@@ -8,6 +8,7 @@
 #include "shared/Numbers.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
+#include <algorithm>
 #include <utility>
 
 bool TContactImports::CanChoose(RecipientSource source) const {
@@ -21,27 +22,47 @@ std::vector<TNamedContacts> TContactImports::Import(RecipientSource source) {
 
 /// Which birth dates were read how: nobody would find those that are wrong.
 static std::string ReportOnDates(const TImportCounts &counts) {
-  std::string text;
-  if (!counts.OpenDate.empty()) {
-    const bool isDayFirst = counts.DateOrder == TDateReader::Order::Language
-                                ? IsDayFirstLanguage()
-                                : counts.DateOrder == TDateReader::Order::DayFirst;
-    const char *const key = counts.DateOrder == TDateReader::Order::Mixed ? "qsCRMDatesMixed"
-                            : isDayFirst                                  ? "qsCRMDatesDayFirst"
-                                                                          : "qsCRMDatesMonthFirst";
-    text += "\n\n" + LocFormat(key, counts.OpenDate);
-  }
-  if (counts.DatesNotRead)
-    text += "\n\n" + LocFormat("qsCRMDatesNotRead", counts.DatesNotRead, counts.FirstDateNotRead);
-  return text;
+  if (counts.OpenDate.empty()) return "";
+  const bool isDayFirst = counts.DateOrder == TDateReader::Order::Language
+                              ? IsDayFirstLanguage()
+                              : counts.DateOrder == TDateReader::Order::DayFirst;
+  const char *const key = counts.DateOrder == TDateReader::Order::Mixed ? "qsCRMDatesMixed"
+                          : isDayFirst                                  ? "qsCRMDatesDayFirst"
+                                                                        : "qsCRMDatesMonthFirst";
+  return "\n\n" + LocFormat(key, counts.OpenDate);
 }
 
-bool TContactImports::Run(const std::string &name, const char *problem, const TImportedList &from,
-                          const TWork &import) {
+static void AddTo(TImportCounts &all, const TImportCounts &list) {
+  using T = TImportCounts;
+  for (const auto count : {&T::Added, &T::Updated, &T::Errors, &T::Skipped, &T::Others, &T::NewOwners, &T::Deleted,
+                           &T::GreetingsNotRead, &T::DatesNotRead})
+    all.*count += list.*count;
+  for (const auto lines : {&T::FirstSkipped, &T::FirstOthers, &T::FirstNewOwners}) all.*lines += list.*lines;
+  for (const auto example : {&T::FirstGreetingNotRead, &T::FirstDateNotRead})
+    if ((all.*example).empty()) all.*example = list.*example;
+  all.Stopped |= list.Stopped;
+}
+
+bool TContactImports::Run(const std::string &name, const char *problem, const TWork &import) {
   TImportCounts counts;
   bool succeeded = false;
   workspace_.Ask.RunWithProgress(LocFormat("qsActionProgressImportCampaignCRMCaption", name), true,
                                  [&](TProgress &progress) { succeeded = import(progress, counts); });
+  if (!succeeded) {
+    workspace_.Ask.Ask({.text = Loc(problem) + "\n" + name + "\n\n" + crm_.LastError(),
+                        .caption = Loc("qsCRMImportResultTitle"),
+                        .picture = Picture::Error});
+    return !counts.Stopped;
+  }
+  imported_.push_back(name);
+  AddTo(counts_, counts);
+  if (const std::string dates = ReportOnDates(counts); dates_.find(dates) == dates_.npos) dates_ += dates;
+  named_.push_back(std::move(counts.People));
+  return !counts.Stopped;
+}
+
+void TContactImports::TellResult(const std::string &others) {
+  const TImportCounts &counts = counts_;
   const auto line = [](const char *what, int count) { return Loc(what) + " " + NumberText(count); };
   std::string numbers = line("qsCRMNbAddedContact", counts.Added) + "\n" +
                         line("qsCRMNbUpdatedContact", counts.Updated) + "\n" +
@@ -50,23 +71,16 @@ bool TContactImports::Run(const std::string &name, const char *problem, const TI
   if (counts.NewOwners) numbers += "\n" + line("qsCRMNbNewOwners", counts.NewOwners) + counts.FirstNewOwners;
   if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped) + counts.FirstSkipped;
   if (counts.Deleted) numbers += "\n" + line("qsCRMNbDeletedContact", counts.Deleted);
-  if (from.HiddenRows) numbers += "\n\n" + LocFormat("qsImportHiddenRows", from.HiddenRows);
-  if (from.StruckRows) numbers += "\n\n" + LocFormat("qsImportStruckRows", from.StruckRows);
+  numbers += others;
   if (counts.GreetingsNotRead)
     numbers += "\n\n" + LocFormat("qsCRMGreetingsNotRead", counts.GreetingsNotRead, counts.FirstGreetingNotRead);
-  numbers += ReportOnDates(counts);
+  numbers += dates_;
+  if (counts.DatesNotRead)
+    numbers += "\n\n" + LocFormat("qsCRMDatesNotRead", counts.DatesNotRead, counts.FirstDateNotRead);
   if (crm_.History() && crm_.History()->HasJustEnded()) numbers += "\n\n" + Loc("qsCRMHistoryEnded");
-  const std::string caption = Loc("qsCRMImportResultTitle");
-  if (!succeeded)
-    workspace_.Ask.Ask({.text = Loc(problem) + "\n" + name + "\n\n" + crm_.LastError(),
-                        .caption = caption,
-                        .picture = Picture::Error});
-  else if (counts.Stopped)
-    workspace_.Ask.Ask(
-        {.text = Loc("qsCRMMsgBreakImport") + "\n\n" + numbers, .caption = caption, .picture = Picture::Stopped});
-  else workspace_.Ask.Ask({.text = name + "\n\n" + numbers, .caption = caption, .picture = Picture::Information});
-  if (succeeded) named_.push_back(std::move(counts.People));
-  return !counts.Stopped;
+  workspace_.Ask.Ask({.text = (counts.Stopped ? Loc("qsCRMMsgBreakImport") : NamesInLine(imported_)) + "\n\n" + numbers,
+                      .caption = Loc("qsCRMImportResultTitle"),
+                      .picture = counts.Stopped ? Picture::Stopped : Picture::Information});
 }
 
 void TContactImports::ImportFrom(RecipientSource source) {
@@ -77,21 +91,25 @@ void TContactImports::ImportFrom(RecipientSource source) {
       imported->Source.starts_with('/') ? FileNameOf(imported->Source) : SourceName(imported->Source);
   const auto choice = TAssocChp(crm_, groups_, imported->List, name).Execute();
   if (!choice) return;
-  Run(name, "qsCRMImportContactError", *imported, [&](TProgress &progress, TImportCounts &counts) {
+  Run(name, "qsCRMImportContactError", [&](TProgress &progress, TImportCounts &counts) {
     return ImportList(crm_, imported->List, *choice, progress, counts);
   });
+  std::string missing;
+  if (imported->HiddenRows) missing += "\n\n" + LocFormat("qsImportHiddenRows", imported->HiddenRows);
+  if (imported->StruckRows) missing += "\n\n" + LocFormat("qsImportStruckRows", imported->StruckRows);
+  if (!imported_.empty()) TellResult(missing);
 }
 
 void TContactImports::ImportCampaigns() {
   std::vector<std::string> empty;
   for (const std::string &name : TSelectCampaignCRM(workspace_).Execute())
     if (!ImportCampaign(name, empty)) break;
-  if (empty.empty()) return;
   std::string names;
-  for (const std::string &name : empty) names += (names.empty() ? "" : "\n") + name;
-  workspace_.Ask.Ask({.text = names,
-                      .caption = Loc(empty.size() == 1 ? "qsCRMCampaignEmptyS" : "qsCRMCampaignEmptyP"),
-                      .picture = Picture::Information});
+  for (const std::string &name : empty) names += "\n" + name;
+  const std::string caption = Loc(empty.size() == 1 ? "qsCRMCampaignEmptyS" : "qsCRMCampaignEmptyP");
+  if (!imported_.empty()) TellResult(empty.empty() ? "" : "\n\n" + caption + names);
+  else if (!empty.empty())
+    workspace_.Ask.Ask({.text = names.substr(1), .caption = caption, .picture = Picture::Information});
 }
 
 /// The open one is taken as it is in memory: others may be writing its files just now.
@@ -118,9 +136,14 @@ bool TContactImports::ImportCampaign(const std::string &name, std::vector<std::s
     empty.push_back(name);
     return true;
   }
-  const auto choice = TAssocChp(crm_, groups_, campaign->Recipients, name).Execute();
-  if (!choice) return false;
-  return Run(name, "qsCRMImportResultError", {}, [&](TProgress &progress, TImportCounts &counts) {
+  const std::vector<TSourceField> columns = TFieldMapping::ForImport(campaign->Recipients).Sources;
+  auto choice = std::ranges::find(choices_, columns, [](const TImportChoice &made) { return made.Mapping.Sources; });
+  if (choice == choices_.end()) {
+    const auto made = TAssocChp(crm_, groups_, campaign->Recipients, name).Execute();
+    if (!made) return false;
+    choice = choices_.insert(choice, *made);
+  }
+  return Run(name, "qsCRMImportResultError", [&](TProgress &progress, TImportCounts &counts) {
     return ImportFullCampaignIntoBase(crm_, *campaign, *choice, progress, counts,
                                       UnsubscribeJudgeOf(*campaign, workspace_.Folders.Blacklists));
   });

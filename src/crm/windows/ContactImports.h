@@ -20,11 +20,17 @@ private:
   bool ImportCampaign(const std::string &name, std::vector<std::string> &empty);
   std::optional<TCampaignDocument> Load(const std::string &folder);
   using TWork = std::function<bool(TProgress &progress, TImportCounts &counts)>;
-  /// False when it was stopped. `from`: the list, which may have come in without some rows.
-  bool Run(const std::string &name, const char *problem, const TImportedList &from, const TWork &import);
+  /// False when it was stopped.
+  bool Run(const std::string &name, const char *problem, const TWork &import);
+  /// Once for all that came in. `others`: what didn't.
+  void TellResult(const std::string &others);
 
   TWorkspace &workspace_;
   TCRM &crm_;
   TCrmGroups &groups_;
+  std::vector<TImportChoice> choices_; // one for all campaigns that have the same columns
+  std::vector<std::string> imported_;
+  TImportCounts counts_; // of all
+  std::string dates_;    // how they were read
   std::vector<TNamedContacts> named_;
 };

@@ -558,7 +558,7 @@ TEST_F(MainCRMTest, ATypedDateOfACriterionHolds) {
   EXPECT_THAT(filter->Values, ElementsAre("0", "202503150000", "202512312359"));
 }
 
-TEST_F(MainCRMTest, ImportsSeveralCampaignsAndNamesTheEmptyOnes) {
+TEST_F(MainCRMTest, ImportsSeveralCampaignsWithOneQuestionAndOneResult) {
   const auto save = [&](const char *name, const char *id, const std::string &rows) {
     TSentCampaign campaign(workspace.Folders.Campaigns + name, rows);
     campaign.Document.Preferences.CampaignId = id;
@@ -583,8 +583,8 @@ TEST_F(MainCRMTest, ImportsSeveralCampaignsAndNamesTheEmptyOnes) {
   import(1);
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("stopped")));
   ask.StopAtStep(0);
-  import(2);
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("added: 1"), HasSubstr("added: 1"), "B"));
+  import(1);
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("A, C"), HasSubstr("added: 2"), HasSubstr("\nB"))));
   EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "6");
 }
 
