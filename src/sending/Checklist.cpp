@@ -292,7 +292,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
-      unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
+      unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Rows, 0)),
       peopleOf_(OtherOwnersOfPeople(session.Campaign)), messageOf_(OtherOwnersOfMessage(session.Campaign)),
       textsOf_(messageOf_.empty() ? "" : Joined(TextsForSomeIn(session.Campaign))),
       providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),

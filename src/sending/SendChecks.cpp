@@ -758,7 +758,7 @@ bool TSendChecks::CountPeople() {
   if (order_.Numbers.TotalDest == 0) {
     // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
     const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();
-    if (const TUnaddressed left(campaign.Recipients, order_.Tests); !IsTest() && !isInDoubt && left.Count > 0)
+    if (const TUnaddressed left(campaign.Recipients, order_.Tests); !IsTest() && !isInDoubt && left.Rows > 0)
       return Refuse(Loc("qsSendCanceledNoDest") + "||" + left.Text() + "||" + Loc("qsCorrectAddresses"),
                     SendPlace::Recipients);
     const int barred = IsTest() ? 0 : campaign.BarredCount();

@@ -53,7 +53,7 @@ std::string TSendReport::Waiting(const TSendOrder &order, const TSendRun &run) c
   const int most = campaign.Preferences.MaxCount;
   if (order.IsTest() || run.IsStopped() || most <= 0 || run.Progress().Counts.Processed < most) return "";
   const int waiting = campaign.Recipients.GetCount() - campaign.SentCount() - campaign.BarredCount() -
-                      TUnaddressed(campaign.Recipients, order.Tests).Count;
+                      TUnaddressed(campaign.Recipients, order.Tests).Rows;
   return waiting > 0 ? ", " + LocFormat("qsSentLimitResult", waiting, most) : "";
 }
 

@@ -5,6 +5,7 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <unordered_set>
 
 namespace {
 
@@ -61,8 +62,10 @@ TUnaddressed::TUnaddressed(const TDataList &list, const TTestAddresses &tests) {
   const std::vector<TRow> people = RowsWhere(list.Rows(), [&](const TRow &row) {
     return !IsSent(row, sent) && !IsUsableAddress(TrimView(row.GetField(email)), tests, noted) && !IsBlank(row);
   });
-  Count = static_cast<int>(people.size());
+  Rows = static_cast<int>(people.size());
+  std::unordered_set<std::string> named;
   for (const TRow &row : people) {
+    if (!named.insert(ValuesOf(row)).second) continue; // a list that was added may bring him again
     TPeople &group = IsEmail(CorrectEmail(row.GetField(email))) ? Noted : Faulty;
     if (++group.Count <= MostNames) group.Names.push_back(NameOf(row, list, email, noted));
   }

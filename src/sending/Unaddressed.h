@@ -20,7 +20,7 @@ struct TUnaddressed {
     int Count = 0;
     std::vector<std::string> Names; // of the first thousand, such as "Ann Lee (ann.site.example)"
   };
-  int Count = 0;  // of both
+  int Rows = 0;   // of both; who stands in several alike is one person
   TPeople Faulty; // by their own address
   TPeople Noted;  // it is good, and has a note beside it in another row
   /// How many they are, and the first of them.

@@ -5,6 +5,7 @@
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListFiles.h"
+#include "recipients/ListImport.h"
 #include "recipients/Recipients.h"
 #include "sending/Checklist.h"
 #include "sending/DeadLinks.h"
@@ -775,6 +776,15 @@ TEST_F(Checklist, NamesWhomANoteInAnotherRowLeavesOut) {
     EXPECT_EQ(left.Noted.Count, leftOut) << cell;
     EXPECT_EQ(Faults().contains("DestinatairesNoted"), leftOut > 0) << cell;
   }
+}
+
+TEST_F(Checklist, NamesWhoWasAddedAgainOnce) {
+  const std::string people = "Email\tName\r\nnadia@web\tNadia\r\n\tNoah\r\na@example.org\tAnn\r\n";
+  recipients.ImportText(people);
+  recipients.Complete(RecipientsTextImport(people, "more"));
+  const TUnaddressed left(recipients.List(), {});
+  EXPECT_EQ(left.Rows, 4);
+  EXPECT_THAT(left.Text(), testing::AllOf(testing::StartsWith("2 "), testing::EndsWith(": Nadia (nadia@web), Noah")));
 }
 
 /// It may have failed while the others were sent to.

@@ -44,7 +44,7 @@ std::string TextOfAllSent(const TCampaign &campaign, const TUnaddressed &unaddre
   const int returned = CountWhere(list.Rows(), [sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
     return ReadSentState(row.GetField(sent)) == SentState::Bounced;
   });
-  if (unaddressed.Count > 0)
+  if (unaddressed.Rows > 0)
     return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDoneValid")) + " " +
            unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
   return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDone")) +
@@ -195,7 +195,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
       sent > 0 && sent < people
           ? TUnaddressed(workspace_.Campaign.Recipients, TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
           : TUnaddressed();
-  const int left = people - sent - unaddressed.Count;
+  const int left = people - sent - unaddressed.Rows;
   const bool isTest = kind_ == SendKind::Test, isAllSent = left <= 0;
   const bool isModerated = workspace_.RoutingSessions.IsModerated();
   const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
@@ -222,7 +222,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
     const int waiting = std::max(left - barred, 0);
     const std::string text = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", waiting, people) +
                              (barred > 0 ? ". " + LocFormat("qsSendBarred", barred) : "") +
-                             (unaddressed.Count > 0 ? ". " + unaddressed.Text() : "") +
+                             (unaddressed.Rows > 0 ? ". " + unaddressed.Text() : "") +
                              (doubtful.empty() ? "" : ". " + doubtful);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
     const int most = preferences.MaxCount;
