@@ -24,6 +24,13 @@ void PutInPlace(std::string &text, std::string_view mark, std::string_view conte
   DeleteFirstPositioningTag(text, Mark(mark));
 }
 
+/// A break in a paragraph of its own would leave an empty page behind a full one.
+std::string OnNewPage(std::string page) {
+  constexpr std::string_view Paragraph = "\\pard";
+  const size_t first = page.find(Paragraph);
+  return first == page.npos ? page : page.insert(first + Paragraph.size(), "\\pagebb");
+}
+
 std::string FillRow(const std::string &row,
                     const std::function<std::optional<std::string>(std::string_view)> &valueOf) {
   return ParseTemplate(row, [&](const std::string &name, const std::vector<std::string> &) {
@@ -165,8 +172,8 @@ std::string ExportPages(const TTrackingReport &report, const std::vector<TDocume
       continue;
     }
     DeleteIn(document, Mark("Delete4Multipages"), Mark("End"));
-    AddTextBefore(document, Mark("PageInsert"), "\r\n\\page\\pard\\par \r\n");
-    AddTextBefore(document, Mark("PageInsert"), GetIn(page, Mark("PageBegin"), Mark("PageEnd"), false));
+    AddTextBefore(document, Mark("PageInsert"),
+                  "\r\n" + OnNewPage(GetIn(page, Mark("PageBegin"), Mark("PageEnd"), false)));
   }
   return document;
 }

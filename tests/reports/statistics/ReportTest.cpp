@@ -321,9 +321,10 @@ TEST_F(Report, DocumentsJoinPagesInTheirOrder) {
   const std::vector<TDocumentPage> pages{{ReportPage::Global}, {ReportPage::Links}, {ReportPage::Clicks, 6}};
   for (const RtfForm form : {RtfForm::Word, RtfForm::Simple}) {
     const std::string document = ExportPages(Counted(), pages, form, painter, steps);
-    const size_t first = document.find("\\page\\pard\\par"), links = document.find("Where people clicked"),
-                 second = document.find("\\page\\pard\\par", links), clicks = document.find("Clicks per person");
+    const size_t first = document.find("\\pard\\pagebb"), links = document.find("Where people clicked"),
+                 second = document.find("\\pard\\pagebb", links), clicks = document.find("Clicks per person");
     EXPECT_TRUE(first < links && links < second && second < clicks && clicks != document.npos);
+    EXPECT_THAT(document, Not(HasSubstr("\\page\\"))); // alone on a page when the one before is full
     EXPECT_THAT(document, HasSubstr("\\u201?t\\u233? \\{1\\}"));
     EXPECT_EQ(document.find("Sent on"), document.rfind("Sent on")); // once for all pages
     EXPECT_THAT(document, HasSubstr(" /\\cell"));                   // the fifth week has three days
