@@ -21,7 +21,7 @@ const QColor Text(0x1E2432), Muted(0x5C6678), Grid(0xDBDCE3);
 const QColor SliceColours[] = {0x0079D5, 0xFF680E, 0x1B7F50, 0xE0A100, 0x8A5CD1,
                                0xC23434, 0x00A3A8, 0xB35C9E, 0x5C6678};
 constexpr QSize BarsSize(1000, 400);
-constexpr int PieWidth = 674, LowestPie = 370;
+constexpr int PieWidth = 674, LowestPie = 370, TitleOfPie = 36;
 constexpr double PixelsOfPoint = 96 / 72.0, BarShare = 0.55;
 constexpr int DocumentSharpness = 2; // paper shows more than a screen
 
@@ -176,15 +176,19 @@ QString Fitted(const QString &text, int width, const QFontMetrics &metrics) {
 
 int PieLine() { return QFontMetrics(Points(16)).height(); }
 QSize SizeOf(const TPieChart &pie) {
-  return {PieWidth, std::max(PieLine() * (static_cast<int>(pie.Slices.size()) + 1), LowestPie)};
+  return {PieWidth, TitleOfPie + std::max(PieLine() * (static_cast<int>(pie.Slices.size()) + 1), LowestPie)};
 }
 
 void DrawPie(const TPieChart &pie, QPainter &p) {
   const QSize size = SizeOf(pie);
   p.fillRect(QRect({}, size), Qt::white);
   const auto slices = SlicesOf(pie);
+  p.setFont(Points(16, true));
+  p.setPen(Text);
+  p.drawText(QRect(0, 6, size.width(), 30), Qt::AlignCenter, QString::fromStdString(pie.Title));
   constexpr int Diameter = 300, Margin = 12;
-  const QRectF circle(Margin, (LowestPie - Diameter) / 2.0, Diameter, Diameter); // at the top of a long legend
+  const QRectF circle(Margin, TitleOfPie + (LowestPie - Diameter) / 2.0, Diameter,
+                      Diameter); // at the top of a long legend
   int64_t all = 0;
   for (const auto &slice : slices) all += slice.Slice->Value;
   p.setPen(QPen(Qt::white, slices.size() > 12 ? 0.5 : 2)); // many slices are narrow
@@ -202,7 +206,7 @@ void DrawPie(const TPieChart &pie, QPainter &p) {
     angle -= span;
   }
   const int line = PieLine(), left = Margin + Diameter + 28;
-  int y = (size.height() - line * static_cast<int>(slices.size())) / 2;
+  int y = (TitleOfPie + size.height() - line * static_cast<int>(slices.size())) / 2;
   p.setFont(Points(16));
   for (const auto &slice : slices) {
     p.fillRect(QRectF(left, y + line / 2.0 - 7, 14, 14), slice.Colour);
