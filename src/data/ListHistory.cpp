@@ -1,4 +1,6 @@
 #include "data/ListHistory.h"
+#include "shared/EachAtOnce.h"
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -18,14 +20,21 @@ struct TDifference {
 
 TDifference Compare(const TCustomDataList &now, const TCustomDataList &before) {
   if (ColumnsOf(now) != ColumnsOf(before)) return {true};
-  TDifference difference{now.GetCount() != before.GetCount()};
-  for (int i = 0; i < now.GetCount(); ++i) {
-    const TRow row = now.Get(i), former(before, row.Id());
-    const std::string_view line = row.TabLine(), other = former.TabLine();
-    if (!former || (line.data() != other.data() && line != other)) return {true, row};
-    difference.Is |= i < before.GetCount() && before.Get(i).Id() != row.Id();
-  }
-  return difference;
+  const auto count = static_cast<size_t>(now.GetCount());
+  std::vector<TDifference> parts(PartsOf(count));
+  EachPart(count, [&](size_t part, size_t first, size_t end) {
+    TDifference difference;
+    for (int i = static_cast<int>(first); i < static_cast<int>(end) && !difference.First; ++i) {
+      const TRow row = now.Get(i), former(before, row.Id());
+      const std::string_view line = row.TabLine(), other = former.TabLine();
+      if (!former || (line.data() != other.data() && line != other)) difference = {true, row};
+      difference.Is |= i < before.GetCount() && before.Get(i).Id() != row.Id();
+    }
+    parts[part] = difference;
+  });
+  const auto first = std::ranges::find_if(parts, [](const TDifference &part) { return bool(part.First); });
+  if (first != parts.end()) return *first;
+  return {now.GetCount() != before.GetCount() || std::ranges::any_of(parts, &TDifference::Is)};
 }
 
 } // namespace

@@ -257,6 +257,13 @@ void TRecipients::Delete(const std::vector<TRow> &rows) {
 
 // Rows
 
+/// Sorting changes none. Rows that were copied share their text.
+static bool HasOtherLines(const TDataList &list, const TDataList &former) {
+  return list.GetCount() != former.GetCount() || CountWhere(list.Rows(), [&](const TRow &row) {
+           return row.TabLine().data() != TRow(former, row.Id()).TabLine().data();
+         });
+}
+
 TRow TRecipients::Return(TRow (TListHistory::*way)()) {
   emit campaign_.FlushEdits(); // fields of the message may get other names
   TDataList &list = List();
@@ -264,10 +271,11 @@ TRow TRecipients::Return(TRow (TListHistory::*way)()) {
   const auto isOther = [this, captions = campaign_.Captions(), since = campaign_.Preferences.PeopleSince] {
     return campaign_.Captions() != captions || campaign_.Preferences.PeopleSince != since;
   };
+  const TDataList former = list;
   const TRow changed = (History.*way)();
-  History.Follow([this] {
+  History.Follow([&] {
     FollowLinks();
-    FollowReached();
+    if (HasOtherLines(list, former)) FollowReached();
   });
   markedCopies_ = 0;
   if (isOther()) emit DestFileChanged();
