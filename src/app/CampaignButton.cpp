@@ -38,7 +38,7 @@ void TCampaignButton::paintEvent(QPaintEvent *) {
   const auto &c = Colors();
   QPainter painter(this);
   const bool active = option.state & (QStyle::State_MouseOver | QStyle::State_Sunken) && isEnabled();
-  const bool focus = option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange;
+  const bool focus = option.state & QStyle::State_HasFocus; // the mouse gives it none
   DrawBox(painter, rect(), active ? c.hover : c.surface, focus ? c.accent : c.border, 8, focus ? 1.5 : 1);
 
   const QRect inside = rect().adjusted(CampaignButtonPadding, 0, -CampaignButtonPadding, 0);

@@ -267,6 +267,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"ready",
        [this] {
          workspace_.Flags.SetAppFlag(AppFlag::Started, true);
+         FindFocus(); // else Qt gives it to the first button of the window
          workspace_.Watch.Start([atRest = std::make_shared<TAtRest>()] { return (*atRest)(); });
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
@@ -378,8 +379,11 @@ void TMainForm::FindFocus() {
 
 /// Who works without a mouse goes on in the new page, not beside it.
 void TMainForm::FocusPage() {
+  const auto takesKeys = [](const QWidget *widget) { // a page with a single tab doesn't show it
+    return widget->isVisible() && widget->isEnabled() && (!widget->focusProxy() || widget->focusProxy()->isVisible());
+  };
   for (QWidget *next = Page()->nextInFocusChain(); next != Page(); next = next->nextInFocusChain())
-    if (Page()->isAncestorOf(next) && next->isVisible() && next->isEnabled() && next->focusPolicy() & Qt::TabFocus)
+    if (Page()->isAncestorOf(next) && takesKeys(next) && next->focusPolicy() & Qt::TabFocus)
       return next->setFocus(Qt::TabFocusReason);
 }
 

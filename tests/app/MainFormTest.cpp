@@ -415,6 +415,19 @@ TEST_F(TMainFormTest, ARenamedHomeFolderChangesNothing) {
   std::filesystem::rename(moved, Home.Path());
 }
 
+TEST_F(TMainFormTest, WhoHasMadeHisFirstCampaignGoesOnInItsPage) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Spring"));
+  TRunningProgram program;
+  QApplication::setActiveWindow(&program.Window);
+  const auto isInPage = [&] {
+    const QWidget *focus = QApplication::focusWidget();
+    return focus && focus->isVisible() && !program.Window.findChild<QWidget *>("pnlButtons")->isAncestorOf(focus);
+  };
+  EXPECT_TRUE(WaitUntil(isInPage)) << "Enter opens a menu";
+}
+
 /// French keyboards write digits with Shift.
 TEST_F(TMainFormTest, ControlAndAnyKeyOfTheDigitsShowsAPage) {
   TPerson person;
