@@ -5,13 +5,17 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cstdint>
 #include <cstdlib>
 #include <fcntl.h>
 #include <future>
+#include <iterator>
+#include <linux/magic.h>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -53,6 +57,16 @@ std::string DiskOf(const std::string &folder) {
   std::string path = AddEndSlash(real.get());
   while (path != "/" && !IsMounted(path)) path = FolderAbove(path);
   return path;
+}
+
+bool IsOnShare(const std::string &folder) {
+  constexpr uint32_t lustre = 0x0BD00BD0,
+                     shares[] = {
+                         NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC,  FUSE_SUPER_MAGIC,
+                         CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC, V9FS_MAGIC,       OCFS2_SUPER_MAGIC, lustre};
+  struct statfs info;
+  return statfs(folder.c_str(), &info) == 0 &&
+         std::ranges::find(shares, static_cast<uint32_t>(info.f_type)) != std::end(shares);
 }
 
 void RememberDisk(const std::string &disk) {

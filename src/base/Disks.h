@@ -6,6 +6,8 @@
 
 /// The disk or share that holds the folder: its mount point, ending with "/". Empty while that can't be told.
 std::string DiskOf(const std::string &folder);
+/// Other computers may use the folder, too.
+bool IsOnShare(const std::string &folder);
 /// From now on nothing is made there while it is away. That of the system is never away.
 void RememberDisk(const std::string &disk);
 /// The person says that the folder is the right one, though its disk isn't there: everything was copied, say.

@@ -1,4 +1,5 @@
 #include "campaign/KnownComputers.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
@@ -6,6 +7,7 @@
 #include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <set>
 
 namespace {
@@ -49,6 +51,15 @@ bool IsKnownComputer(const TRecordPlaces &places, const std::string &computer) {
   const std::string folder = FolderAbove(places.Own);
   KnowPresent(FolderAbove(places.Shared), folder);
   return ReadKnown(folder).contains(computer);
+}
+
+bool MayMeetColleagues(const TRecordPlaces &places) {
+  if (IsOnShare(places.Shared)) return true;
+  if (places.Own.empty()) return false;
+  const std::string folder = FolderAbove(places.Own);
+  KnowPresent(FolderAbove(places.Shared), folder);
+  return std::ranges::any_of(
+      ReadKnown(folder), [](const std::string &line) { return line.find('/') == line.npos && line != ThisComputer(); });
 }
 
 void KnowComputersOf(const TRecordPlaces &places) {

@@ -10,5 +10,7 @@
 /// To be called at each start, before anything else may have come into the folder.
 void KnowPresentComputers(const std::string &campaignsFolder, const std::string &ownData);
 bool IsKnownComputer(const TRecordPlaces &places, const std::string &computer);
+/// Others may send from the folder at the same moment: it lies on a share, or they have sent from there.
+bool MayMeetColleagues(const TRecordPlaces &places);
 /// The person says that the campaign was sent from here.
 void KnowComputersOf(const TRecordPlaces &places);

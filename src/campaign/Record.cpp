@@ -325,6 +325,9 @@ struct TRecord::TFile {
   bool HasEnded = false;
   bool IsAwaited = false; // Doubt::Awaited
   bool IsOpen = false;    // its send has written, and not that it is done: others may say so of one that was killed
+  bool IsAtWork = false;  // that doesn't wait for its turn
+  bool HasGrown = false;  // since the first look
+  std::chrono::steady_clock::time_point SeenAt{}; // when it was seen to have been written to
   int Reached = 0;
   std::optional<size_t> LastAt, LastButOneAt; // messages of a send that have reached somebody
   int64_t Time = 0;                           // seconds since 1970
@@ -474,7 +477,6 @@ std::vector<TRecord::TNews> TRecord::News(const std::map<std::string, TSource> &
 }
 
 bool TRecord::Read(Sender sender) {
-  atWork_.clear();
   const std::string campaigns = FolderOf(WithoutEndSlash(FolderOf(WithoutEndSlash(places_.Shared))));
   if (!DirectoryExists(campaigns)) throw EFileError(campaigns, ENOENT);
   const std::map<std::string, TSource> sources = Sources();
@@ -487,7 +489,8 @@ bool TRecord::Read(Sender sender) {
   if (isOther && std::ranges::any_of(*files_, [](const auto &file) { return file.second.Read > 0; })) {
     people_ = {}; // what was counted may count no more
     letterCount_ = 0;
-    for (auto &[id, file] : *files_) file = {.Head = file.Head, .Known = file.Known};
+    for (auto &[id, file] : *files_)
+      file = {.Head = file.Head, .Known = file.Known, .HasGrown = file.HasGrown, .SeenAt = file.SeenAt};
     news = News(sources);
     takenBack_ = {};
     ended_.clear();
@@ -711,7 +714,10 @@ void TRecord::Take(const TNews &news) {
   const std::string_view text = news.Text;
   for (size_t from = 0, end; (end = text.find('\n', from)) != text.npos; from = end + 1) {
     const std::string_view line = text.substr(from, end - from), rest = line.substr(std::min<size_t>(2, line.size()));
-    if (line.starts_with("a ") || line.starts_with("? ")) file.IsOpen = file.IsOfSend();
+    if (line == "w" || line == "p" || line.starts_with("a ") || line.starts_with("? ")) {
+      file.IsOpen = file.IsOfSend();
+      file.IsAtWork = line != "w";
+    }
     switch (line.empty() ? ' ' : line[0]) {
     case 'a':
       file.Announced = rest;
@@ -743,18 +749,26 @@ void TRecord::Take(const TNews &news) {
     }
   }
   file.Read += text.size();
-  const std::string send = SendOf(file.Head[0]);
+  constexpr int64_t wrongClock = 3600; // seconds
   const size_t known = std::exchange(file.Known, file.Read);
+  const int64_t age = std::time(nullptr) - file.Time;
   // One that has come since the first look goes on, too, unless a tool brings it from last week.
-  const bool hasGrown = known ? file.Read > known : looks_ > 1 && std::time(nullptr) - file.Time < patience;
-  if (hasGrown && file.IsOpen && (atWork_.empty() || send < atWork_)) atWork_ = send;
+  const bool hasGrown = known ? file.Read > known : looks_ > 1 && age < patience;
+  file.HasGrown |= hasGrown;
+  if (hasGrown || (!known && std::abs(age) < wrongClock)) file.SeenAt = std::chrono::steady_clock::now();
 }
 
-int64_t TRecord::LastWritten() const {
-  int64_t last = 0;
-  for (const auto &[id, file] : *files_)
-    if (file.IsOpen) last = std::max(last, file.Time);
-  return last;
+TRecord::Ahead TRecord::WhoIsAhead(const std::string &own, bool isAtWork, std::chrono::seconds patience) const {
+  Ahead ahead = Ahead::Nobody;
+  const auto now = std::chrono::steady_clock::now();
+  for (const auto &[id, file] : *files_) {
+    const bool wasKilled = file.HasEnded && file.IsOfThisComputer() && !file.HasGrown;
+    if (!file.IsOpen || wasKilled || now >= file.SeenAt + patience) continue;
+    const bool isBefore = SendOf(id) < own;
+    if (isAtWork ? isBefore && file.IsAtWork && file.HasGrown : isBefore || file.IsAtWork)
+      ahead = std::max(ahead, file.HasGrown ? Ahead::Somebody : Ahead::Perhaps);
+  }
+  return ahead;
 }
 
 TRecord::State TRecord::StateOf(std::string_view key) const {

@@ -15,6 +15,8 @@
 //                        files. In the place of a letter may stand a note of workspace/SentFromHere.cpp, such as "gone:...", or of
 //                        routing/NotedSessions.h
 //   a KEY KEY...         they get the next messages, in the place of those announced before
+//   w                    the send waits until it is its turn
+//   p                    it goes on, though it may write to nobody just now
 //   ? KEY KEY...         a message is about to reach them
 //   t <minutes>          the next message leaves only then, by the platform: minutes since 1970
 //   + or - or !          what became of that message, see MessageFate
@@ -215,11 +217,16 @@ public:
   std::vector<std::string> Doubtful(Doubt whose) const;
   bool HasDoubtful() const { return !doubtful_.empty(); }
 
-  // Where a tool copies the folder from computer to computer no lock tells that somebody is sending. But his files grow.
-  /// The first of the sends that have been seen to go on; empty without any.
-  const std::string &SendAtWork() const { return atWork_; }
-  /// When one wrote last that hasn't said that it is done: seconds since 1970.
-  int64_t LastWritten() const;
+  // Some shares keep locks to one computer, and tools copy none: there only the files tell that somebody is sending.
+  enum class Ahead {
+    Nobody,
+    Perhaps, // it wrote lately by the clock of its computer, and may have been killed
+    Somebody // it has been seen to go on
+  };
+  /// Whether the send `own` has to wait. As long as that waits itself: for all that are at work, and for those that wait and began
+  /// before it. Once it is at work: for one that began before and is at work as well, since neither saw the other in time.
+  /// `patience`: whoever hasn't been seen to write for so long is gone.
+  Ahead WhoIsAhead(const std::string &own, bool isAtWork, std::chrono::seconds patience) const;
   /// How much of each file is known, as the lines name them.
   std::string Clock() const;
 
@@ -274,7 +281,6 @@ private:
   const std::string ownSend_, message_;
   std::vector<std::string> folders_; // of the campaigns with that message
   std::chrono::steady_clock::time_point lookForFolders_{};
-  std::string atWork_;
   std::vector<std::string> letter_{"-"}; // as in the files
   int letterCount_ = 0;
   std::vector<TLetterPerson> earlier_;

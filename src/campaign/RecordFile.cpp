@@ -157,16 +157,20 @@ void AddNote(const TRecordPlaces &places, const std::string &note) {
   file.Write("e " + file.Id() + "\n", true);
 }
 
-TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter, std::string message)
-    : places_(places), letter_(std::move(letter)), message_(std::move(message)), length_(firstLength) {
+TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter, std::string message,
+                         std::function<void()> wait)
+    : places_(places), letter_(std::move(letter)), message_(std::move(message)), wait_(std::move(wait)),
+      length_(firstLength) {
   MakeRecordFolder(places_);
   Lock();
   BeginFile();
 }
 
 void TSendRecord::Lock() {
-  lock_.emplace(places_.Shared, lockName, TLockFile::Kind::Alone, longestLook);
-  if (lock_->IsTaken()) throw ETovarelle(Loc("qsSentElsewhere"));
+  while (lock_.emplace(places_.Shared, lockName, TLockFile::Kind::Alone, longestLook).IsTaken()) {
+    if (!wait_) throw ETovarelle(Loc("qsSentElsewhere"));
+    wait_();
+  }
 }
 
 void TSendRecord::GoOn() {
@@ -190,10 +194,23 @@ bool TSendRecord::IsInUse(const TRecordPlaces &places) {
 
 void TSendRecord::BeginFile() {
   auto file = std::make_shared<TRecordFile>(places_, letter_, message_, id_);
-  if (!announcedLine_.empty()) file->Write(announcedLine_, true);
+  file->Write(announcedLine_ + static_cast<char>(turn_) + "\n", !announcedLine_.empty());
   if (file_) file_->Write(std::exchange(owed_, "") + "e " + file_->Id() + "\n", true, TRecordFile::Says::HowItEnded);
   file_ = std::move(file);
   begun_ = std::chrono::steady_clock::now();
+}
+
+void TSendRecord::BeginFileIfDue() {
+  if (std::chrono::steady_clock::now() - begun_ <= length_) return;
+  const std::lock_guard lock(mutex_);
+  length_ = std::min(2 * length_, longestLength);
+  BeginFile();
+}
+
+void TSendRecord::Tell(Turn turn) {
+  turn_ = turn;
+  if (!isOnItsWay_) BeginFileIfDue(); // what becomes of a message stands in its file
+  Add({static_cast<char>(turn), '\n'}, false, TRecordFile::Says::What);
 }
 
 void TSendRecord::Add(std::string lines, bool waitForDisk, TRecordFile::Says says) {
@@ -218,11 +235,7 @@ void TSendRecord::Announce(std::span<const std::string> keys) {
 void TSendRecord::TakeAnnounced(std::span<const std::string> keys) { announced_ = {keys.begin(), keys.end()}; }
 
 void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate, std::optional<int32_t> leavesAt) {
-  if (std::chrono::steady_clock::now() - begun_ > length_) {
-    const std::lock_guard lock(mutex_);
-    length_ = std::min(2 * length_, longestLength);
-    BeginFile();
-  }
+  BeginFileIfDue();
   const bool areAnnounced =
       std::ranges::all_of(keys, [this](const std::string &key) { return announced_.contains(key); });
   std::string lines = (leavesAt ? "t " + std::to_string(*leavesAt) + "\n" : "") + LineOf('?', keys);

@@ -12,6 +12,7 @@
 #include "base/LockFile.h"
 #include "campaign/Record.h"
 #include <chrono>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <unordered_set>
@@ -61,8 +62,9 @@ std::vector<std::string> NotedLetters(const TRecordPlaces &places);
 
 class TSendRecord {
 public:
-  /// Throws EFileError, or ETovarelle when the campaign is being sent elsewhere.
-  TSendRecord(const TRecordPlaces &places, std::string letter, std::string message = "");
+  /// While others send the campaign it calls `wait` again and again, or throws ETovarelle without one. Throws EFileError.
+  TSendRecord(const TRecordPlaces &places, std::string letter, std::string message = "",
+              std::function<void()> wait = {});
   ~TSendRecord();
   TSendRecord(const TSendRecord &) = delete;
   TSendRecord &operator=(const TSendRecord &) = delete;
@@ -85,30 +87,34 @@ public:
   /// couldn't be written.
   bool Conclude(MessageFate fate);
 
-  /// The send rests, and others see that it goes on. Throws EFileError.
-  void StayAtWork() { Add("p\n", false, TRecordFile::Says::What); }
+  /// To be told every few seconds, also while it rests: others see that it goes on. It begins with the first. Throws EFileError.
+  enum class Turn : char { Awaited = 'w', Taken = 'p' };
+  void Tell(Turn turn);
   /// A person wants that those get the message again of whom other campaigns have told so much (TRecord::Clock). Throws EFileError.
   void Repeat(const std::string &known) { Add("= " + known + "\n", false, TRecordFile::Says::What); }
   /// Nobody is left in the list. Its files say so in the end.
   void ReachEndOfList() { hasReachedEnd_ = true; }
 
   bool IsCutOff() const { return file_->IsCutOff(); }
-  /// Meanwhile others may have sent. Throws as the constructor does. Nobody may be being announced.
+  /// Meanwhile others may have sent: it waits or throws as the constructor does. Nobody may be being announced.
   void GoOn();
 
 private:
   void Lock();
   void Add(std::string lines, bool waitForDisk, TRecordFile::Says says);
   void BeginFile();
+  void BeginFileIfDue();
 
   const TRecordPlaces places_;
   const std::string letter_, message_, id_ = NewSendId();
+  const std::function<void()> wait_;
   std::optional<TLockFile> lock_;
   std::mutex mutex_; // what follows
   std::shared_ptr<TRecordFile> file_;
   std::chrono::steady_clock::time_point begun_;
   std::chrono::seconds length_;
   std::string announcedLine_, owed_;
+  Turn turn_ = Turn::Awaited;
   std::unordered_set<std::string> announced_, last_;
   bool isOnItsWay_ = false, hasReachedEnd_ = false;
 };

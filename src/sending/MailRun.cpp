@@ -55,7 +55,10 @@ TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp,
   client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
   client_.LongestPause = std::max(client_.RetryPause, std::min(client_.LongestPause, 5 * client_.RetryPause));
   if (!plan_.IsTest) client_.Patience = plan_.Patience;
-  client_.OnAway = [this](const std::string &text) { ShowAction(text); };
+  client_.OnAway = [this](const std::string &text) {
+    ShowAction(text);
+    KeepPlace();
+  };
 }
 
 TMailRun::~TMailRun() = default;
@@ -144,12 +147,9 @@ std::string TMailRun::Work() {
 void TMailRun::Begin() {
   if (!plan_.IsTest) {
     place_ = std::make_unique<TOpenFolder>(plan_.CampaignFolder);
-    record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId, plan_.MessageDigest);
+    TakeTurn(plan_);
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
-    others_ = std::make_unique<TRecord>(plan_.Record, record_->Id());
-    AwaitOthers(*others_, plan_.OthersInterval, plan_.OthersPatience);
-    AwaitSameMessage(plan_.SameMessage, *record_, plan_.OthersInterval, plan_.OthersPatience);
     people_ = PeopleLeft(plan_, *others_);
     // Of another program that ended a moment ago.
     for (const std::string &address : AddressesOf(people_, others_->Doubtful(TRecord::Doubt::Nobodys)))
@@ -230,42 +230,36 @@ bool TMailRun::IsFolderBack() {
   announcing_ = {}; // what it has announced may be lost
   place_ = std::make_unique<TOpenFolder>(plan_.CampaignFolder);
   record_->GoOn();
-  others_->Read(TRecord::Sender::This);
+  KeepTurn();
+  AwaitTurn(); // others took this send for gone
   return true;
+}
+
+/// Not every share tells other computers that the campaign is taken: they see that the record grows.
+void TMailRun::KeepPlace() {
+  if (!others_ || TimeSinceStart() < looked_ + plan_.OthersInterval) return;
+  looked_ = TimeSinceStart();
+  try {
+    KeepTurn();
+  } catch (const EFileError &) { // whoever writes there next waits for the folder
+  }
+}
+
+void TMailRun::GiveWay() {
+  client_.CloseSession();
+  try {
+    AwaitTurn();
+  } catch (const EFileError &) {
+    if (!IsFolderBack()) throw;
+  }
 }
 
 void TMailRun::LookAtOthers() {
   if (!others_ || TimeSinceStart() < looked_ + plan_.OthersInterval) return;
-  ReadOthers();
-  while (plan_.SameMessage && plan_.SameMessage->IsBeingSent(plan_.OthersPatience, record_->Id())) {
-    client_.CloseSession();
-    ShowAction(Loc("qsSendAwaitsMessage"));
-    Wait(plan_.OthersInterval);
-    if (stopped_) throw EAbort();
-    ReadOthers();
-  }
-}
-
-/// Not every share tells other computers that the campaign is taken: they see that the record grows.
-bool TMailRun::ReadRecords() {
-  looked_ = TimeSinceStart();
-  try {
-    record_->StayAtWork();
-    others_->Read(TRecord::Sender::This);
-    if (plan_.SameMessage) plan_.SameMessage->Read();
-    return true;
-  } catch (const EFileError &) { // whoever writes there next waits for the folder
-    return false;
-  }
-}
-
-/// Throws ETovarelle when another computer began to send the campaign before.
-void TMailRun::ReadOthers() {
-  if (!ReadRecords()) return;
+  KeepPlace();
+  if (HasLostTurn()) GiveWay();
   const std::vector<std::string> awaited = others_->Doubtful(TRecord::Doubt::Awaited);
   awaited_ = {awaited.begin(), awaited.end()};
-  const std::string &other = others_->SendAtWork();
-  if (!other.empty() && other < record_->Id()) throw ETovarelle(Loc("qsSentElsewhere"));
 }
 
 bool TMailRun::IsReachedElsewhere(const std::string &address) const {
@@ -548,10 +542,6 @@ void TMailRun::RestIfDue() {
   Rest(isAsked ? std::nullopt : std::optional(plan_.PauseLength));
 }
 
-void TMailRun::KeepPlace() {
-  if (others_ && TimeSinceStart() >= looked_ + plan_.OthersInterval) ReadRecords();
-}
-
 bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
   const auto end = length ? TimeSinceStart() + *length : std::chrono::nanoseconds::max();
   {
@@ -570,12 +560,7 @@ bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
     if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
     progress_.ResumeTime = {};
   }
-  // Somebody else may have begun when he couldn't see that this send goes on. He gives way as soon as he does.
-  for (int looks = 3; others_ && !stopped_ && !others_->SendAtWork().empty(); --looks) {
-    if (looks == 0 || others_->SendAtWork() < record_->Id()) throw ETovarelle(Loc("qsSentElsewhere"));
-    Wait(plan_.OthersInterval);
-    KeepPlace();
-  }
+  if (others_ && !stopped_) GiveWay(); // somebody may have begun when he couldn't see that this send goes on
   if (lists_ && !stopped_) lists_->ReadAgain();
   return !stopped_;
 }

@@ -124,9 +124,8 @@ private:
   void SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
   bool IsFolderBack();
   void LookAtOthers();
-  void ReadOthers();
-  bool ReadRecords();
   void KeepPlace();
+  void GiveWay();
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);
@@ -149,9 +148,7 @@ private:
   TSendJournal journal_{plan_.CampaignFolder};
   bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
-  std::unique_ptr<TSendRecord> record_; // none for a test
-  std::unique_ptr<TRecord> others_;     // what they have sent, also since the run began; none for a test
-  std::chrono::nanoseconds looked_{};   // when it was read
+  std::chrono::nanoseconds looked_{};  // when it was read
   std::set<std::string> awaited_;      // keys: another computer's server has their message, and hadn't answered by then
   TBatch elsewhere_;                   // these people, until the end
   std::unique_ptr<TOpenFolder> place_; // whoever moves the campaign doesn't stop it, whoever deletes it does

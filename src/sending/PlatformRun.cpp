@@ -6,6 +6,7 @@
 #include "message/HeaderInfos.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
+#include "sending/ListsOfRun.h"
 #include "sending/RecipientWalk.h"
 #include "shared/DebugStore.h"
 #include "shared/FileTrees.h"
@@ -25,7 +26,14 @@ TPlatformRun::TPlatformRun(TMailPlan plan, SendMode engine)
 
 TPlatformRun::~TPlatformRun() = default;
 
+void TPlatformRun::KeepPlace() {
+  if (!record_ || areWrittenDown_ || TimeSinceStart() < told_ + plan_.OthersInterval) return;
+  told_ = TimeSinceStart();
+  record_->Tell(TSendRecord::Turn::Taken);
+}
+
 void TPlatformRun::ShowPercent(int percent) {
+  KeepPlace();
   Change([&](TMailProgress &progress) { progress.Percent = percent; });
 }
 
@@ -36,8 +44,7 @@ std::string TPlatformRun::Work() {
     const std::string parent = SessionWorkFolder(plan_.CampaignFolder);
     ForcePath(parent);
     work_ = std::make_unique<TWorkFolder>(parent);
-    if (!plan_.IsTest)
-      record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId, plan_.MessageDigest);
+    if (!plan_.IsTest) TakeTurn(plan_);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
     else if (!stopped_) status = HandOver(file);
@@ -89,12 +96,7 @@ std::string TPlatformRun::Prepare() {
 void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &file) {
   TSafeFile target(file);
   target.Write(lines.GetFirstLine() + "\r\n");
-  TRecord record(plan_.Record, record_ ? record_->Id() : "-");
-  if (!plan_.IsTest) {
-    AwaitOthers(record, plan_.OthersInterval, plan_.OthersPatience);
-    AwaitSameMessage(plan_.SameMessage, *record_, plan_.OthersInterval, plan_.OthersPatience);
-  }
-  const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, record);
+  const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, *others_);
   const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;
   TRecipientWalk walk(people, plan_.Tests, plan_.IsTest, plan_.Lists);
   if (!plan_.IsTest) walk.TakeLast(TTriedPeople(plan_.CampaignFolder).Before());
@@ -114,6 +116,7 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
     addresses_.push_back(next.Address);
     if (addresses_.size() > Told && addresses_.size() % Told != 0) continue;
     Change([&](TMailProgress &progress) { progress.Address = next.Address; });
+    KeepPlace();
   }
   target.Commit();
   isWholeList_ = !stopped_ && !HasMore(walk);

@@ -9,6 +9,7 @@
 #include "sending/SendJournal.h"
 #include "sending/SendRun.h"
 #include "shared/WorkFolder.h"
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -34,6 +35,7 @@ protected:
   /// As the record names it. Not for a test.
   const std::string &SendId() const;
   void ShowPercent(int percent);
+  void KeepPlace();
 
 private:
   std::string Work() override;
@@ -42,8 +44,8 @@ private:
 
   const TMailPlan plan_;
   TSendJournal journal_{plan_.CampaignFolder};
-  std::unique_ptr<TSendRecord> record_; // none for a test; nobody else sends while we have it
-  std::unique_ptr<TWorkFolder> work_;   // while it runs
+  std::unique_ptr<TWorkFolder> work_; // while it runs
   std::vector<std::string> addresses_;
   bool areWrittenDown_ = false, isWholeList_ = false;
+  std::chrono::nanoseconds told_{}; // others, that this send goes on
 };

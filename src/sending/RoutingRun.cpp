@@ -44,6 +44,7 @@ std::string TRoutingRun::Pack(const std::string &message) {
   const std::string archive = WorkFile("upload.zip");
   TPacking progress([this](int percent) {
     ShowAction(LocFormat("qsCompressPowerMTA", percent));
+    KeepPlace();
     return !stopped_;
   });
   CompressStreams(

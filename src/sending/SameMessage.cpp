@@ -8,8 +8,6 @@
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include <algorithm>
-#include <cstdlib>
-#include <ctime>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -81,23 +79,10 @@ void TSameMessage::EndTurn() {
   others_.reset(); // there may be a million people
 }
 
-void TSameMessage::Read() {
+const TRecord &TSameMessage::Read() {
   if (!others_) others_ = std::make_unique<TRecord>(campaigns_, message_, id_);
   others_->Read(TRecord::Sender::This);
-  if (others_->LastWritten() == 0) atWork_.clear(); // done
-  if (others_->SendAtWork().empty()) return;
-  atWork_ = others_->SendAtWork();
-  seenAtWork_ = std::chrono::steady_clock::now();
-}
-
-bool TSameMessage::IsBeingSent(std::chrono::seconds patience, const std::string &own) const {
-  return !atWork_.empty() && (own.empty() || atWork_ < own) &&
-         std::chrono::steady_clock::now() < seenAtWork_ + patience;
-}
-
-bool TSameMessage::MayBeBeingSent() const {
-  constexpr int64_t wrongClock = 3600; // seconds
-  return others_ && std::abs(std::time(nullptr) - others_->LastWritten()) < wrongClock;
+  return *others_;
 }
 
 void TSameMessage::ReadAddresses() {

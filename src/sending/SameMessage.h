@@ -4,7 +4,6 @@
 #include "base/LockFile.h"
 #include "campaign/Record.h"
 #include "sending/ReturnedMails.h"
-#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -33,13 +32,8 @@ public:
   bool BeginTurn();
   void EndTurn();
 
-  // Where a tool copies the folder from computer to computer no lock keeps turns. But the records of the others grow.
-  /// Takes in what they have sent since. Throws EFileError.
-  void Read();
-  /// One of them has been seen to go on, not longer ago than that: the first to begin, or only one from before the send `own`.
-  bool IsBeingSent(std::chrono::seconds patience, const std::string &own = "") const;
-  /// One may go on: it wrote lately by the clock of its computer, which may be wrong.
-  bool MayBeBeingSent() const;
+  /// What the others have sent, also since the last call. Throws EFileError.
+  const TRecord &Read();
 
   /// To be called once nobody is waited for. Throws EFileError.
   void ReadAddresses();
@@ -53,8 +47,6 @@ private:
   std::unordered_map<std::string, int> then_;               // by keys: how many had left for the person
   std::string known_, repeated_;
   std::unique_ptr<TRecord> others_;
-  std::string atWork_; // a send of theirs
-  std::chrono::steady_clock::time_point seenAtWork_{};
   std::unordered_multimap<std::string, std::string> addresses_; // by keys, those of the same people
   std::optional<TReturnedMails> returned_;
   std::optional<TLockFile> turn_;

@@ -1,10 +1,14 @@
 #include "sending/SendRun.h"
 #include "base/Errors.h"
-#include "campaign/Record.h"
+#include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
+#include "sending/MailRun.h"
 #include "shared/Loc.h"
-#include <ctime>
+#include <algorithm>
 #include <utility>
+
+TSendRun::TSendRun() = default;
+TSendRun::~TSendRun() = default;
 
 std::string TSendRun::Run() {
   const auto setRunning = [this](bool isRunning) {
@@ -14,6 +18,7 @@ std::string TSendRun::Run() {
   };
   setRunning(true);
   std::string status = Work();
+  copies_ = nullptr;
   if (sameMessage_) sameMessage_->EndTurn();
   setRunning(false);
   return status;
@@ -39,37 +44,54 @@ void TSendRun::LeaveOut(const std::string &address, TUnreached::TWhy why) {
   Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
 }
 
-/// Somebody who wrote a moment ago, and not that he is done, may have been killed: then he writes no more.
-void TSendRun::AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience) {
-  others.Read(TRecord::Sender::This);
-  const auto end = std::chrono::steady_clock::now() + patience;
-  while (!stopped_ && std::chrono::steady_clock::now() < end &&
-         std::time(nullptr) < others.LastWritten() + patience.count()) {
+void TSendRun::TakeTurn(const TMailPlan &plan) {
+  constexpr std::chrono::milliseconds untilSeen(3000); // shares show new files of other computers by then
+  interval_ = plan.OthersInterval;
+  patience_ = plan.OthersPatience;
+  sameMessage_ = plan.SameMessage;
+  const auto wait = [this] {
+    ShowAction(Loc("qsSendAwaitsTurn"));
+    Wait(std::chrono::seconds(1));
+    if (stopped_) throw EAbort();
+  };
+  while (sameMessage_ && !sameMessage_->BeginTurn()) wait();
+  record_ = std::make_unique<TSendRecord>(plan.Record, plan.Message.Tracking.CampaignId, plan.MessageDigest, wait);
+  others_ = std::make_unique<TRecord>(plan.Record, record_->Id());
+  ReadOthers();
+  if (patience_.count() > 0 && MayMeetColleagues(plan.Record)) {
     ShowAction(Loc("qsSendAwaitsOthers"));
-    Wait(interval);
-    others.Read(TRecord::Sender::This);
-    if (!others.SendAtWork().empty()) throw ETovarelle(Loc("qsSentElsewhere"));
+    Wait(std::min(interval_, untilSeen));
+    ReadOthers();
   }
+  AwaitTurn();
+  if (!sameMessage_) return;
+  sameMessage_->ReadAddresses();
+  if (!sameMessage_->Repeated().empty()) record_->Repeat(sameMessage_->Repeated());
 }
 
-void TSendRun::AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, TSendRecord &record,
-                                std::chrono::milliseconds interval, std::chrono::seconds patience) {
-  if (!message) return;
-  sameMessage_ = message;
-  while (!stopped_ && !message->BeginTurn()) {
-    ShowAction(Loc("qsSendAwaitsMessage"));
-    Wait(std::chrono::seconds(1));
+void TSendRun::ReadOthers() {
+  others_->Read(TRecord::Sender::This);
+  if (sameMessage_) copies_ = &sameMessage_->Read();
+}
+
+void TSendRun::KeepTurn() {
+  record_->Tell(TSendRecord::Turn::Taken);
+  ReadOthers();
+}
+
+TRecord::Ahead TSendRun::WhoIsAhead(bool isAtWork) const {
+  const TRecord::Ahead ahead = others_->WhoIsAhead(record_->Id(), isAtWork, patience_);
+  return copies_ ? std::max(ahead, copies_->WhoIsAhead(record_->Id(), isAtWork, patience_)) : ahead;
+}
+
+void TSendRun::AwaitTurn() {
+  for (TRecord::Ahead ahead; (ahead = WhoIsAhead(false)) != TRecord::Ahead::Nobody; ReadOthers()) {
+    record_->Tell(TSendRecord::Turn::Awaited);
+    ShowAction(Loc(ahead == TRecord::Ahead::Somebody ? "qsSendAwaitsTurn" : "qsSendAwaitsOthers"));
+    Wait(interval_);
+    if (stopped_) throw EAbort();
   }
-  message->Read();
-  const auto end = std::chrono::steady_clock::now() + patience; // by then one that goes on has been seen to do so
-  for (bool isSent; !stopped_ && ((isSent = message->IsBeingSent(patience)) ||
-                                  (message->MayBeBeingSent() && std::chrono::steady_clock::now() < end));) {
-    ShowAction(Loc(isSent ? "qsSendAwaitsMessage" : "qsSendAwaitsOthers"));
-    Wait(interval);
-    message->Read();
-  }
-  message->ReadAddresses();
-  if (!stopped_ && !message->Repeated().empty()) record.Repeat(message->Repeated());
+  record_->Tell(TSendRecord::Turn::Taken);
 }
 
 void TSendRun::Wait(std::chrono::milliseconds length) {

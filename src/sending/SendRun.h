@@ -4,6 +4,7 @@
 // Who was reached is on the disk before a message has left: nobody is written to twice, whenever the program or the
 // machine dies.
 #pragma once
+#include "campaign/Record.h"
 #include "message/MessageSnapshot.h"
 #include "sending/SameMessage.h"
 #include "shared/Dates.h"
@@ -15,8 +16,8 @@
 #include <string>
 #include <vector>
 
-class TRecord;
 class TSendRecord;
+struct TMailPlan;
 
 struct TSendCounts {
   int Maximum = 0;
@@ -53,7 +54,8 @@ struct TMailProgress {
 
 class TSendRun {
 public:
-  virtual ~TSendRun() = default;
+  TSendRun();
+  virtual ~TSendRun();
 
   /// Returns at the end, with "OK" or what stopped it. Never throws.
   std::string Run();
@@ -86,11 +88,15 @@ protected:
   }
   /// Somebody for whom the send was prepared.
   void LeaveOut(const std::string &address, TUnreached::TWhy why = TUnreached::LeftOut);
-  /// Before anybody is written to. Throws ETovarelle when others are at it, and EFileError.
-  void AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience);
-  /// Then one that other campaigns have sent. Throws EFileError.
-  void AwaitSameMessage(const std::shared_ptr<TSameMessage> &message, TSendRecord &record,
-                        std::chrono::milliseconds interval, std::chrono::seconds patience);
+  /// Before anybody is written to: waits for those who send the campaign, or another one with the same message. Throws
+  /// EFileError, and EAbort when the run is stopped.
+  void TakeTurn(const TMailPlan &plan);
+  /// While it goes on: others see that, and what they have sent is known. Throws EFileError.
+  void KeepTurn();
+  /// Others were at it before, and neither has seen the other in time.
+  bool HasLostTurn() const { return WhoIsAhead(true) != TRecord::Ahead::Nobody; }
+  /// Throws as TakeTurn does.
+  void AwaitTurn();
   /// The person has it from another campaign since.
   bool HasSameMessage(const std::string &key) const { return sameMessage_ && sameMessage_->HasReached(key); }
   /// Until the run is stopped.
@@ -101,13 +107,21 @@ protected:
   std::vector<std::string> reached_;
   std::vector<TUnreached> unreached_;
   std::atomic<bool> stopped_ = false;
+  std::unique_ptr<TSendRecord> record_; // none for a test; nobody else sends while we have it
+  std::unique_ptr<TRecord> others_;     // what they have sent, also since the run began; none for a test
 
   mutable std::mutex mutex_; // what follows is read by others
   std::condition_variable changed_;
   TMailProgress progress_;
 
 private:
+  void ReadOthers();
+  TRecord::Ahead WhoIsAhead(bool isAtWork) const;
+
   std::shared_ptr<TSameMessage> sameMessage_;
+  const TRecord *copies_ = nullptr; // theirs
+  std::chrono::milliseconds interval_{};
+  std::chrono::seconds patience_{};
   std::vector<std::string> history_;
   bool isRunning_ = false;
 };

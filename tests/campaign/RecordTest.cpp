@@ -168,20 +168,41 @@ TEST_F(Record, ASendThatComesAfterTheFirstLookGoesOn) {
   };
   WriteFile(places.Shared + "1-77.sent", lines("1-77"));
   TRecord record(places);
-  record.Read(TRecord::Sender::This);
-  EXPECT_EQ(record.SendAtWork(), "") << "its program may have been killed";
+  const auto ahead = [&](const char *own, bool isAtWork) {
+    record.Read(TRecord::Sender::This);
+    return record.WhoIsAhead(own, isAtWork, std::chrono::seconds(30));
+  };
+  using enum TRecord::Ahead;
+  EXPECT_EQ(ahead("aa", true), Nobody);
+  EXPECT_EQ(ahead("aa", false), Perhaps) << "its program may have been killed";
   WriteOld(places.Shared + "2-88.sent", lines("2-88"));
-  record.Read(TRecord::Sender::This);
-  EXPECT_EQ(record.SendAtWork(), "") << "of last week";
+  EXPECT_EQ(ahead("aa", true), Nobody) << "of last week";
   WriteFile(places.Shared + "3-99.sent", lines("3-99"));
-  record.Read(TRecord::Sender::This);
-  EXPECT_EQ(record.SendAtWork(), "99");
+  EXPECT_EQ(ahead("aa", true), Somebody);
+  EXPECT_EQ(ahead("80", true), Nobody) << "that one makes way";
 
   // Somebody is freed in the same moment.
   WriteFile(places.Shared + "4-66.sent", "sent 1 4-66 another-computer start -\n= 1-77:9 " + Key('a') + "\ne 4-66\n");
   WriteFile(places.Shared + "1-77.sent", lines("1-77") + "? " + Key('b') + "\n+\n");
-  record.Read(TRecord::Sender::This);
-  EXPECT_EQ(record.SendAtWork(), "77");
+  EXPECT_EQ(ahead("80", true), Somebody);
+}
+
+TEST_F(Record, OfTwoSendsThatWaitTheFirstGoesOn) {
+  MakeRecordFolder(places);
+  TRecord record(places);
+  std::string text = "sent 1 1-77 another-computer start letter 5\n";
+  const auto ahead = [&](const char *lines) { // of one that began before, and of a later one
+    WriteFile(places.Shared + "1-77.sent", text += lines);
+    record.Read(TRecord::Sender::This);
+    const auto mustWait = [&](const char *own) {
+      return record.WhoIsAhead(own, false, std::chrono::seconds(30)) != TRecord::Ahead::Nobody;
+    };
+    return std::pair(mustWait("66"), mustWait("88"));
+  };
+  EXPECT_EQ(ahead("w\n"), std::pair(false, true));
+  EXPECT_EQ(ahead("p\n"), std::pair(true, true)) << "it is at work, whatever the clocks say";
+  EXPECT_EQ(ahead("w\n"), std::pair(false, true));
+  EXPECT_EQ(ahead("e 1-77\n"), std::pair(false, false));
 }
 
 TEST_F(Record, NobodyIsAskedAboutASendThatMayGoOnElsewhere) {

@@ -22,6 +22,7 @@
 #include <thread>
 
 using namespace std::chrono_literals;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -202,11 +203,53 @@ TEST_F(MailRun, InAFolderThatAToolCopiesOneOfTwoSendsMakesWay) {
     std::future<std::string> second = send(1);
     std::vector<std::string> ends = {first.get(), second.get()};
     if (!before) std::ranges::sort(ends, {}, [](const std::string &end) { return end != "OK"; });
-    EXPECT_THAT(ends, ElementsAre("OK", Loc("qsSentElsewhere")));
+    EXPECT_THAT(ends, ElementsAre("OK", AnyOf("OK", Loc("qsSentMeanwhile")))) << "it has waited, and gone on";
     std::vector<std::string> reached = servers[0].Reached();
     std::ranges::move(servers[1].Reached(), std::back_inserter(reached));
     EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
     EXPECT_LE(reached.size(), people + (before ? 0 : moment));
+  }
+}
+
+/// Each computer sees the files of the other at once, but not his locks. Both have planned their version for the same minute.
+TEST_F(MailRun, OfTwoVersionsOnAShareWithoutLocksEachPersonGetsOne) {
+  constexpr int people = 40, more = 12; // whom only one of them has
+  for (const auto later : {0ms, 0ms, 20ms, 150ms}) {
+    TMailServer servers[2];
+    const TTemporaryFolder disk;
+    std::string records[2];
+    for (const int i : {0, 1}) {
+      records[i] = disk / std::to_string(i) + "/" + RecordsFolder + "/";
+      ForcePath(records[i] + "1");
+      ForcePath(records[i] + "2");
+      WriteFile(records[i] + "2/1.sent", "sent 1 1-2 colleague start -\ne 1-2\n");
+    }
+    const std::jthread share([&](const std::stop_token &stop) {
+      for (; !stop.stop_requested(); std::this_thread::sleep_for(1ms))
+        for (const int from : {0, 1})
+          for (const std::string &file : GetFiles(records[from] + "1/", "*.sent")) {
+            std::error_code isThere;
+            std::filesystem::create_hard_link(file, records[1 - from] + "1/" + FileNameOf(file), isThere);
+          }
+    });
+    const auto send = [&](int i) {
+      TMailPlan plan = Plan(people + i * more);
+      plan.Record = {records[i] + "1/", disk / "Own" + std::to_string(i) + "/Sent/1/"};
+      plan.Smtp.Port = servers[i].Port();
+      plan.MessageDigest = std::to_string(i);
+      plan.OthersInterval = 200ms;
+      plan.OthersPatience = 30s;
+      return std::async(std::launch::async, [plan] { return TMailRun(plan).Run(); });
+    };
+    std::future<std::string> first = send(0);
+    std::this_thread::sleep_for(later);
+    std::future<std::string> second = send(1);
+    EXPECT_THAT(first.get(), AnyOf("OK", Loc("qsSentMeanwhile")));
+    EXPECT_EQ(second.get(), "OK");
+    std::vector<std::string> reached = servers[0].Reached();
+    std::ranges::move(servers[1].Reached(), std::back_inserter(reached));
+    EXPECT_THAT(reached, SizeIs(people + more));
+    EXPECT_THAT(std::set<std::string>(reached.begin(), reached.end()), SizeIs(people + more));
   }
 }
 
@@ -289,23 +332,28 @@ TEST_F(MailRun, WhoRestsGivesWayToAColleagueWhoSendsMeanwhile) {
   TMailPlan plan = Plan(5);
   plan.PauseCount = 2;
   plan.PauseLength = 3600s;
-  plan.OthersInterval = 0ms;
+  plan.OthersInterval = 50ms;
+  plan.OthersPatience = 30s;
   const std::string record = plan.Record.Shared + "colleague.sent";
   std::atomic<bool> hasEnded = false;
   TMailRun run(plan);
   std::thread person([&] {
     while (!run.Progress().IsPaused) std::this_thread::sleep_for(1ms);
     std::string text = "sent 1 1-2 there 1 - 1\n";
-    for (int i = 0; !hasEnded; ++i) {
+    for (int i = 0; i < 35; ++i) {
       WriteFile(record, text += "? " + KeyOfAddress("b" + std::to_string(i) + "@x.example", plan.Recipients) + "\n+\n");
       std::this_thread::sleep_for(100ms);
       if (i == 25) run.Resume();
     }
+    EXPECT_THAT(server.Mails(), SizeIs(2));
+    WriteFile(record, text += "? " + KeyOfAddress("a4@x.example", plan.Recipients) + "\n+\ne 1-2\n");
+    while (!run.Progress().IsPaused && !hasEnded) std::this_thread::sleep_for(1ms);
+    run.Resume();
   });
-  EXPECT_EQ(run.Run(), Loc("qsSentElsewhere"));
+  EXPECT_EQ(run.Run(), "OK");
   hasEnded = true;
   person.join();
-  EXPECT_THAT(server.Mails(), SizeIs(2));
+  EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a1@x.example", "a2@x.example", "a3@x.example"));
 }
 
 TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {
