@@ -373,11 +373,7 @@ bool TCampaignDocument::SaveRecipients(TAsk &ask) const {
   recipients.SetCodePage(CodePage());
   TAskingSave save(Folder, ask);
   PutRecipients(save, recipients, *this);
-  if (FileExists(Folder + CampaignFile::Preferences)) // else it is a copy for later
-    save.Write(CampaignFile::Preferences, [&](TFileSet &files) {
-      files.Put(CampaignFile::Preferences,
-                ChangedIni(Folder + CampaignFile::Preferences, [&](TIni &ini) { NoteFiles(ini, files, Folder); }));
-    });
+  save.Write(CampaignFile::Preferences, [&](TFileSet &files) { NoteChangedFiles(files, Folder); });
   return save.Commit();
 }
 

@@ -41,6 +41,12 @@ std::string DigestOfFile(const std::string &path) {
   return MD5Base64(MD5Stream(file));
 }
 
+void Note(TIni &settings, const char *file, const std::string &place) {
+  settings.WriteString(Section, file,
+                       std::to_string(SecondsOf(place)) + " " + std::to_string(FileSize(place)) + " " +
+                           DigestOfFile(place));
+}
+
 bool Fits(const std::string &path, const TNote &note) {
   return FileSize(path) == note.Size && DigestOfFile(path) == note.Digest;
 }
@@ -135,12 +141,18 @@ void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignF
     const std::string place = set.PlaceOf(file);
     const std::optional<TNote> former = NoteOf(settings, file);
     if (!FileExists(place)) settings.EraseKey(Section, file);
-    else if (place != campaignFolder + file || !former || !Fits(place, *former))
-      settings.WriteString(Section, file,
-                           std::to_string(SecondsOf(place)) + " " + std::to_string(FileSize(place)) + " " +
-                               DigestOfFile(place));
+    else if (place != campaignFolder + file || !former || !Fits(place, *former)) Note(settings, file, place);
   }
   settings.WriteString(Section, SaveKey, TSeenFiles::LatestSave(settings));
+}
+
+void NoteChangedFiles(TFileSet &set, const std::string &campaignFolder) {
+  TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  if (!settings.HasSection(Section)) return;
+  for (const char *file : Noted)
+    if (const std::string place = set.PlaceOf(file); place != campaignFolder + file && FileExists(place))
+      Note(settings, file, place);
+  set.Put(CampaignFile::Preferences, settings.Text());
 }
 
 void NoteShownFiles(TIni &settings, const std::vector<std::string> &names, const std::string &campaignFolder) {

@@ -18,6 +18,9 @@ bool HasJustCome(const std::string &path);
 bool WritesOverUnseen(const TFileSet &set, const std::string &campaignFolder);
 /// What the files will be after `set`.
 void NoteFiles(TIni &settings, const TFileSet &set, const std::string &campaignFolder);
+/// The same of the files in `set` alone, which comes to write the settings as well: for who changes some files, and hasn't looked
+/// whether others are still to come.
+void NoteChangedFiles(TFileSet &set, const std::string &campaignFolder);
 /// The pictures and attachments among them that the saved texts show, by their names in the folder.
 void NoteShownFiles(TIni &settings, const std::vector<std::string> &names, const std::string &campaignFolder);
 /// Nothing is on its way.

@@ -7,6 +7,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/KeptTexts.h"
+#include "campaign/LateFiles.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
@@ -136,7 +137,10 @@ void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const
   if (!isChanged) return;
   std::vector<const TReference *> all;
   for (const TReference &text : kept.Items) all.push_back(&text);
-  WriteFile(campaignFolder + CampaignFile::TextsForSome, KeepTexts(all, campaignFolder));
+  TFileSet files(campaignFolder);
+  files.Put(CampaignFile::TextsForSome, KeepTexts(all, campaignFolder));
+  NoteChangedFiles(files, campaignFolder);
+  files.Commit();
 }
 
 void GiveNewName(const TNewName &renamed, const std::string &folder, const char *rulesFile) {

@@ -6,6 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/ForeignFiles.h"
+#include "campaign/LateFiles.h"
 #include "campaign/Record.h"
 #include "campaign/SeenFiles.h"
 #include "campaign/StoredText.h"
@@ -351,6 +352,7 @@ std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePl
   links.Save(included);
   files.Put(CampaignFile::Included, included.Text());
   if (merge.Counters.Hits > 0 || anew) PutRecipientList(files, campaign.Recipients);
+  NoteChangedFiles(files, folder);
   if (!merge.Said.IsEmpty()) files.Put(ResultsFile::Unsubscribed, TextOf(merge.Said));
   if (!anew) {
     PutIntoArchive(files, folder, delivered);

@@ -5,6 +5,8 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
+#include "campaign/LateFiles.h"
+#include "campaign/SeenFiles.h"
 #include "campaign/StoredText.h"
 #include "campaign/WrittenText.h"
 #include "deliverability/lists/ListChange.h"
@@ -21,6 +23,8 @@
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
+#include <ctime>
+#include <fcntl.h>
 #include <functional>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -77,6 +81,27 @@ TEST_F(ResultsMerge, MarksDuplicatesOneAfterTheOtherAndKeepsTheOrder) {
   Merge("202412240831\t" + Anne + "\t-1\r\n202412240832\t" + Anne + "\t-1\r\n");
   EXPECT_THAT(Lines("Recipients/Recipients.txt"), ElementsAre("Zoe@x.example\t\t\t\t", "anne@x.example\t1\t1\t\t",
                                                               "bob@x.example\t\t\t\t", "Anne@x.example\t1\t1\t\t"));
+}
+
+/// A synchronizing tool brings them with the time at which they were written.
+TEST_F(ResultsMerge, FilesWithNewResultsAreNotTakenForLateOnes) {
+  const std::string mark = TSeenFiles::NewMark();
+  for (const char *name : {CampaignFile::Preferences, CampaignFile::Header}) {
+    TIni ini = TIni::FromFile(campaign + name);
+    TSeenFiles::CountSave(ini, mark, true);
+    if (name == std::string(CampaignFile::Preferences)) NoteFiles(ini, TFileSet(campaign), campaign);
+    ini.SaveTo(campaign + name);
+  }
+  Merge("202412240830\t" + Anne + "\t-1\r\n");
+  const auto bring = [this](const char *name) {
+    const timespec written[2] = {{std::time(nullptr) - 10, 0}, {std::time(nullptr) - 10, 0}};
+    EXPECT_EQ(utimensat(AT_FDCWD, (campaign + name).c_str(), written, 0), 0);
+  };
+  for (const char *name : {CampaignFile::Included, CampaignFile::Recipients}) bring(name);
+  EXPECT_THAT(LateFiles(campaign), IsEmpty());
+  WriteFile(campaign + CampaignFile::Included, "");
+  bring(CampaignFile::Included);
+  EXPECT_THAT(LateFiles(campaign), ElementsAre(CampaignFile::Included));
 }
 
 TEST_F(ResultsMerge, WhoBouncedStaysKnownAsSuch) {
