@@ -368,12 +368,19 @@ static bool IsCut(const std::string &list) {
   return file.get() != '\n';
 }
 
-/// A line for each file that a synchronizing tool has laid beside the campaign's own one.
-static std::string ConflictCopies(const std::string &folder) {
-  std::string copies;
+/// What a synchronizing tool has laid beside the campaign's own files: take(copy, original).
+template <class TTake> static void EachConflictCopy(const std::string &folder, const TTake &take) {
   for (const char *part : {CampaignFile::Recipients, CampaignFile::Html, CampaignFile::Text})
     for (const std::string &file : GetFiles(FolderOf(folder + part), "*." + ExtensionOf(part)))
-      if (OriginalOfCopy(file) == folder + part && ReadFile(file) != ReadFile(folder + part)) copies += "|\t" + file;
+      if (OriginalOfCopy(file) == folder + part) take(file, folder + part);
+}
+
+/// A line for each.
+static std::string ConflictCopies(const std::string &folder) {
+  std::string copies;
+  EachConflictCopy(folder, [&](const std::string &copy, const std::string &original) {
+    if (ReadFile(copy) != ReadFile(original)) copies += "|\t" + copy;
+  });
   return copies;
 }
 
@@ -789,6 +796,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
   try {
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
+      EachConflictCopy(folder, [](const std::string &copy, const std::string &) { DeleteFile(copy); });
       TCampaignDocument::DeleteFilesOfSending(folder);
       const bool wasSent = document.Id.empty() ? WasSentAtAll(source, w_.Folders.ApplicationData())
                                                : SizeOfRecord(document.RecordPlaces()) > 0; // the source may be gone

@@ -537,6 +537,8 @@ TEST_F(Archives, ANewCampaignForMarkedPeople) {
   WriteFile(Folder("Spring") + std::string(BlockedElsewhereFile), blocked);
   workspace->Program.Sender = "hello@gamma.example"; // whoever has sent last
   workspace->Program.Smtp.Server = "smtp.gamma.example";
+  const std::string leftover = "Recipients/Recipients (conflicted copy).txt"; // of a synchronizing tool
+  WriteFile(Folder("Spring") + leftover, "Email\r\nb@x.example\r\n");
   const TRowView &view = workspace->Recipients.View;
   EXPECT_FALSE(Campaigns().CreateFromMark(view)) << "nobody is marked";
   for (const int choice : {0, 1}) {
@@ -554,6 +556,7 @@ TEST_F(Archives, ANewCampaignForMarkedPeople) {
     EXPECT_EQ(Campaign().Preferences.Smtp.Server, "smtp.beta.example");
     EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
     EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
+    EXPECT_FALSE(FileExists(Campaign().Folder + leftover));
     TCampaignDocument stored;
     stored.Load(Campaign().Folder);
     EXPECT_TRUE(stored.Preferences.AutoUpdate.empty()) << "the table would bring all others";
