@@ -634,8 +634,8 @@ std::vector<std::string> TRecord::WhoMayHaveGot(const std::vector<std::string> &
   return people;
 }
 
-std::vector<std::string> TRecord::WhoGotItFromUnknown() const {
-  std::vector<std::string> known, unknown, keys;
+TRecord::TFromUnknown TRecord::WhoGetsItFromUnknown() const {
+  std::vector<std::string> known, unknown, announced;
   for (const auto &[id, file] : *files_) {
     const bool isWaitedFor = !file.HasEnded && !file.Announced.empty();
     if (file.Head.empty() || (file.Reached == 0 && !isWaitedFor)) continue;
@@ -643,15 +643,18 @@ std::vector<std::string> TRecord::WhoGotItFromUnknown() const {
     (isKnown ? known : unknown).push_back(file.Head[1]);
     if (!isKnown && isWaitedFor)
       EachKey(file.Announced, [&](std::string_view key) {
-        if (doubtful_.contains(key)) keys.emplace_back(key);
+        if (doubtful_.contains(key)) announced.emplace_back(key);
       });
   }
   if (unknown.empty() || places_.Own.empty()) return {};
   const std::vector<std::string> fromKnown = WhoGot(known);
-  std::ranges::move(WhoGot(unknown), std::back_inserter(keys));
-  std::erase_if(keys, [&, others = std::unordered_set<std::string>(fromKnown.begin(), fromKnown.end())](
-                          const std::string &key) { return others.contains(key); });
-  return keys;
+  std::unordered_set<std::string> told(fromKnown.begin(), fromKnown.end());
+  const auto others = [&](std::vector<std::string> keys) {
+    std::erase_if(keys, [&](const std::string &key) { return !told.insert(key).second; });
+    return keys;
+  };
+  std::vector<std::string> reached = others(WhoGot(unknown));
+  return {std::move(reached), others(std::move(announced))};
 }
 
 bool TRecord::HasSendEnded() const {

@@ -165,8 +165,11 @@ public:
   std::vector<std::string> WhoGot(const std::vector<std::string> &any) const;
   /// Those who count as reached, but for whoever is only known to have got other messages. Throws EFileError.
   std::vector<std::string> WhoMayHaveGot(const std::vector<std::string> &message) const;
-  /// Whom only computers have reached that are unknown here (KnownComputers.h).
-  std::vector<std::string> WhoGotItFromUnknown() const;
+  /// Whom only computers have reached, or may write to, that are unknown here (KnownComputers.h).
+  struct TFromUnknown {
+    std::vector<std::string> Reached, Announced;
+  };
+  TFromUnknown WhoGetsItFromUnknown() const;
   /// The latest send came to the end of its list, or there was none here: whoever isn't reached was refused, or has come since.
   bool HasSendEnded() const;
   /// For who asks on another thread.

@@ -10,6 +10,7 @@
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <iterator>
 #include <vector>
 
 namespace {
@@ -28,15 +29,19 @@ void AskAboutAnnounced(TAsk &ask, TCampaignDocument &campaign) {
 
 /// Whoever puts a record beside the campaigns could leave out a company's customers (campaign/KnownComputers.h).
 void AskAboutUnknownComputers(TAsk &ask, TCampaignDocument &campaign) {
-  const std::vector<std::string> keys = campaign.Record->WhoGotItFromUnknown(); // they may come into the list later
+  auto [keys, announced] = campaign.Record->WhoGetsItFromUnknown(); // they may come into the list later
+  const char *text = keys.empty() ? "qsWhoMayReach" : "qsWhoHasReached";
+  if (keys.empty()) keys.swap(announced);
   if (keys.empty()) return;
-  const std::string names = NamesOf(AddressesOf(campaign.Recipients, keys));
-  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasReached", static_cast<int>(keys.size()), names),
+  std::string names = NamesOf(AddressesOf(campaign.Recipients, keys));
+  if (!announced.empty()) names += "||" + LocFormat("qsMoreMayBeReached", static_cast<int>(announced.size()));
+  const TAct act = AskAct(ask, {.text = LocFormat(text, static_cast<int>(keys.size()), names),
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
                                 .enterLeaves = true});
   if (act == "qsWhoHasSentWe") KnowComputersOf(campaign.RecordPlaces());
   if (act != "qsWhoHasSentOthers") return; // they count as reached
+  std::ranges::move(announced, std::back_inserter(keys));
   campaign.Record->TakeBack(keys);
   campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
 }

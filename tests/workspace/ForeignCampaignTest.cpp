@@ -1077,6 +1077,11 @@ TEST_F(AForeignCampaignSays, NothingAboutWhomACampaignHasReachedUntilAPersonKnow
   EXPECT_EQ(openWith("1-1", {}), 0) << "asked once";
   WriteFile(places.Shared + "1-5.sent", "sent 1 1-5 stranger start -\na " + key + "\n"); // it seems to be sending
   EXPECT_EQ(openWith("1-1", Modal::No), 0);
+  WriteFile(places.Shared + "1-6.sent", "sent 1 1-6 stranger start -\na " + key + " " +
+                                            KeyOfAddress("bert@customer.example", Campaign().Recipients) + "\n");
+  EXPECT_EQ(openWith("1-7", Modal::No), 0);
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::AllOf(testing::HasSubstr("to 1 recipient:"),
+                                                             testing::HasSubstr("to 1 more recipient."))));
   EXPECT_EQ(openWith("1-2", Modal::Yes), 1);
   EXPECT_EQ(openWith("1-3", {}), 1);
   EXPECT_THAT(ask.Asked, testing::IsEmpty());
