@@ -462,6 +462,15 @@ void KeepRecords(const std::string &campaignsFolder, const std::string &ownData)
   }
 }
 
+bool HasLatestRecord(const std::string &campaignsFolder, const std::string &ownData) {
+  std::string latest, record; // their names begin with the time
+  for (const TSubFolder &copy : GetFolders(AddEndSlash(ownData) + "Sent/"))
+    for (const std::string &path : FilesOf(AddEndSlash(ownData) + "Sent/" + copy.name + "/"))
+      if (latest.empty() || FileNameOf(path) > FileNameOf(latest)) latest = path, record = copy.name;
+  return !latest.empty() &&
+         FileSize(campaignsFolder + RecordsFolder + "/" + record + "/" + FileNameOf(latest)) >= FileSize(latest);
+}
+
 std::vector<TRecord::TNews> TRecord::News(const std::map<std::string, TSource> &sources) {
   std::vector<TNews> news;
   for (const auto &[id, source] : sources) {

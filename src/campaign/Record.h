@@ -83,6 +83,8 @@ std::vector<std::string> WordingsOf(const std::string &campaignsFolder, std::vec
 /// A known computer (KnownComputers.h) has sent the letter of that id at the online service.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 
+/// The latest that the person has a copy of lies there, too: it is the folder of his campaigns, and no old copy of it.
+bool HasLatestRecord(const std::string &campaignsFolder, const std::string &ownData);
 /// What stands in only one of the two places, of all campaigns in the folder, comes to the other: an old copy of a shared folder
 /// may return while the one who has sent isn't there. To be called again and again, on any thread.
 void KeepRecords(const std::string &campaignsFolder, const std::string &ownData);

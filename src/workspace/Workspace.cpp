@@ -4,6 +4,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/FolderState.h"
+#include "campaign/Record.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
@@ -233,6 +234,9 @@ bool TWorkspace::CheckWorkFolders() {
     std::string TFolders::*folder;
     const char *label;
   };
+  // They were on a share, and lie in an ordinary folder of the same name now.
+  if (IsDiskAway(Folders.Campaigns) && HasLatestRecord(Folders.Campaigns, Folders.ApplicationData()))
+    ForgetDiskOf(Folders.Campaigns);
   const TFolders defaults = TFolders::Defaults();
   const std::string campaigns = Folders.Campaigns;
   for (const auto &[folder, label] : {TWorkFolder{&TFolders::Campaigns, "qsOfCampaigns"},

@@ -1,9 +1,12 @@
 #include "workspace/Workspace.h"
+#include "base/Disks.h"
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/Record.h"
 #include "deliverability/lists/ListFiles.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "recipients/Recipients.h"
 #include "routing/RoutingRecords.h"
 #include "sending/SentFlags.h"
 #include "session/Senders.h"
@@ -75,6 +78,23 @@ TEST_F(Workspace, NewSavedAndOpenedAgain) {
   EXPECT_EQ(next.Campaign.Content.HeaderInfos.Subject, "from an editor");
   EXPECT_THAT(next.RecentCampaigns.Folders(), ElementsAre(Folder("Été")));
   EXPECT_EQ(next.CampaignIds.GetCampaignNameFromCampaignID(next.Campaign.Preferences.CampaignId), "Été");
+}
+
+/// The server is gone, and its files were copied to where it was mounted.
+TEST_F(Workspace, CampaignsOfAShareAreUsedWhereTheyLieInAnOrdinaryFolder) {
+  MakeSentCampaign("Spring");
+  const std::string &campaigns = workspace->Folders.Campaigns, records = campaigns + RecordsFolder;
+  Campaign().Record->Add(std::vector{KeyOfPerson("a@x.example")});
+  KeepRecords(campaigns, workspace->Folders.ApplicationData());
+  RememberDisk(campaigns);
+  std::filesystem::rename(records, disk / "records");
+  ask.Answer(Modal::Cancel);
+  EXPECT_FALSE(workspace->CheckWorkFolders()) << "an old copy, perhaps";
+  std::filesystem::rename(disk / "records", records);
+  ask.Asked.clear();
+  EXPECT_TRUE(workspace->CheckWorkFolders());
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_FALSE(IsDiskAway(campaigns));
 }
 
 TEST_F(Workspace, ANewCampaignBeginsWithWhatPeopleChose) {
