@@ -13,8 +13,8 @@
 //
 // The same campaign may be open in another program, on a shared folder: one of them sends at a time, and each begins with
 // what the files know of the people who were reached by then. Where a tool copies the folder between computers, each can
-// only see what others have written: a run leaves out whom they have reached, and makes way for one that began before it. When
-// that is the send of a copy with the same message, it waits for its end (SameMessage.h).
+// only see what others have written: a run leaves out whom they have reached, makes way for one that began before it, and goes
+// on afterwards.
 #pragma once
 #include "campaign/Record.h"
 #include "data/DataList.h"
