@@ -314,7 +314,7 @@ void TPersonForm::AddField(ContentKind kind) {
 void TPersonForm::FillDeleteMenu(QMenu &menu) {
   menu.clear();
   for (const TFieldPanel *panel : fields_->Panels()) {
-    if (panel->Kind == ContentKind::Email || !CanChange(panel->Kind)) continue;
+    if (panel->Field < 0 || panel->Kind == ContentKind::Email || !CanChange(panel->Kind)) continue; // or has just gone
     const std::string caption = recipients_.List().getFieldCaption(panel->Field);
     QAction *action = menu.addAction(GetPictureByContentID(panel->Kind), Caption(caption));
     connect(action, &QAction::triggered, this, [this, caption] {
@@ -335,6 +335,7 @@ void TPersonForm::FillDeleteMenu(QMenu &menu) {
 
 void TPersonForm::ShowFieldMenu(TFieldPanel &panel) {
   GoToColumn(panel);
+  if (panel.Field < 0) return; // its column has just gone
   const auto menu = new QMenu(this);
   menu->setAttribute(Qt::WA_DeleteOnClose);
   const auto add = [&](const char *text, const char *icon, bool (TRecipientColumns::*run)(int)) {
