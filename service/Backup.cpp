@@ -329,6 +329,8 @@ void MakeBackup(const std::string &data, const std::string &file) {
   std::string service;
   {
     TDatabase copy(running.Path() + std::string(database));
+    Migrate(copy);
+    copy.Execute("UPDATE clock SET seen = unixepoch()");
     TStatement key = copy.Prepare("SELECT key FROM ownKey");
     if (key.Run()) service = KeyedDigest(key.Text(0), "backup");
   }

@@ -1,4 +1,5 @@
 #include "service/Life.h"
+#include "service/Clock.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <fmt/format.h>
@@ -104,6 +105,7 @@ void BeginNewLife(TDatabase &database, int64_t now) {
   const int64_t count = CountOf(LifeOf(database).Mark) + 1;
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
       .Run(MarkOf(count, NewSecretName()), now, count * range);
+  NoteRestore(database, now);
   database.Execute("DELETE FROM gaps; UPDATE sessions SET isHeld = 1, awaitsOthers = 1");
   database.Prepare("UPDATE listeners SET heard = min(heard, ?)").Run(now); // the clock may have been ahead
   TStatement heard = database.Prepare("SELECT max(heard) FROM listeners");

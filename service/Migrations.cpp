@@ -138,6 +138,12 @@ constexpr const char *migrations[] = {
     R"(
   CREATE TABLE formerLives(life TEXT PRIMARY KEY, lastHit INTEGER NOT NULL, lastSession INTEGER NOT NULL) WITHOUT ROWID;
 )",
+    // 26: how the machine's clock was set, see Clock.h. "seen" is when the backup was made that this service comes from.
+    R"(
+  CREATE TABLE clock(boot TEXT NOT NULL, start INTEGER NOT NULL, alone INTEGER NOT NULL, seen INTEGER NOT NULL);
+  INSERT INTO clock SELECT '', 0, began, 0 FROM life;
+  ALTER TABLE sessions ADD COLUMN chosen INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "shared/Archive.h"
 #include "shared/Dates.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <ctime>
 #include <fmt/format.h>
 #include <fstream>
@@ -150,10 +151,13 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
   const std::optional<TSessionRow> session = store_.Find(id);
   if (!session || session->Stage != SessionStage::Announced) return; // the same once more, or nobody's
   const TSessionFiles files(settings_.Data, id);
+  const std::string chosen = field("ChosenTime");
   try {
     const int64_t recipients = files.Take(archive);
     if (recipients != converttoint(field("NbRecipients"))) throw EBadUpload("Recipients are missing");
-    if (store_.Upload(id, recipients, field("Mode") == "test", UnixTimeOf(field("ScheduledSend")))) return;
+    if (store_.Upload(id, recipients, field("Mode") == "test", UnixTimeOf(field("ScheduledSend")),
+                      chosen.empty() ? 0 : UnixTimeOf(chosen)))
+      return;
   } catch (const EFileError &) {
     files.Delete(); // this disk: the program may try again
     throw;
@@ -232,11 +236,12 @@ void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Respons
 void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response &response) {
   std::string text;
   std::vector<std::string> ids = ParseTokens(request.get_param_value("ids"), " +;");
+  const int64_t since = std::min<int64_t>(store_.AloneSince(), std::time(nullptr));
   ids.resize(std::min(ids.size(), mostIds));
   for (const std::string &id : ids)
     if (const auto session = store_.Find(id); !session && IsSessionId(id))
       text += fmt::format("[{}]\r\nunknownsince={}\r\nnow={}\r\n\r\n", id,
-                          EncodeDateISO8601(TDateTime::FromUnixTime(store_.Life().Began * 1000), true),
+                          EncodeDateISO8601(TDateTime::FromUnixTime(since * 1000), true),
                           EncodeDateISO8601(UTCTimeNow(), true));
     else if (session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
       text += SectionOf(*session, store_.Missed(session->Id), store_.Life());

@@ -13,8 +13,8 @@
 //                       Asking" when its owner must say whether it leaves; "Session Over" or "Upload Refused" when nobody
 //                       gets anything any more, else "Upload not found".
 //   /getnumbers2?ids=   how sessions stand, a section for each; several ids are joined by "+". Of an id that isn't known it
-//                       tells "unknownsince", when this life of the service began (see Life.h).
-//   /qv/date            the clock by which "ScheduledSend" is understood
+//                       tells "unknownsince", since when nobody but this life of the service sends (see Clock.h).
+//   /qv/date            the clock by which "ScheduledSend" is understood; "ChosenTime" is the same time by the program's own
 //   /cancelCampaign2    a page that asks, then cancels a session that hasn't begun to leave. It is for browsers, so it is
 //                       open to everybody who knows the session's "authid", which can't be guessed. Of a session that
 //                       may have left before a restore, or is late, it asks whether it leaves.

@@ -231,12 +231,14 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
   std::vector<TStore::TSaidNo> people;
   std::string mark, former, unknown;
   std::vector<std::string> waiting;
+  int64_t clock = 0;
   TListener listener;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     if (fields[0] == "no" && fields.size() == 4) people.push_back({fields[2], fields[3], converttoint(fields[1])});
     if (fields[0] == "mark" && fields.size() == 2) mark = fields[1];
     if (fields[0] == "life" && fields.size() == 2) former = fields[1];
+    if (fields[0] == "clock" && fields.size() == 2) clock = converttoint(fields[1]);
     if (fields[0] == "lists" && fields.size() == 3) listener = ListenerOf(fields);
     if (fields[0] == "sent" && fields.size() == 6)
       store_.TakeRecord(fields[1], {converttoint(fields[2]), converttoint(fields[3]), converttoint(fields[4])},
@@ -251,6 +253,7 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
   }
   store_.NoteListener(listener);
   store_.TakeWhoSaidNo(people);
+  if (clock) sessions_.CompareClock(clock);
   if (!mark.empty()) store_.EndHold(mark, waiting, listener);
   store_.RiseAbove(former); // this gives another mark
   SendText(response, "Told\r\n" + unknown);

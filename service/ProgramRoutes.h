@@ -16,7 +16,7 @@
 //   /qv/told        after a restore a program tells again what it knows, a line each: "no" TAB who unsubscribed, as
 //                   /qv/unsubscribed gives it; "session" TAB id TAB "delivered", "stopped" or "open"; "sent" TAB what a post to
 //                   /qv/session said of a record: id, size, people, time, message. The answer names the open sessions that the
-//                   service doesn't know. "life" TAB the mark that the program knew; "mark" TAB the
+//                   service doesn't know. "life" TAB the mark that the program knew; "clock" TAB its seconds since 1970; "mark" TAB the
 //                   service's mark ends it: sessions may leave.
 //   /qv/statistics  how a campaign did
 //   /qv/session     a post after each send: how many messages left. The answer names the campaign for later posts.

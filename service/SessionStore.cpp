@@ -1,8 +1,10 @@
 #include "service/SessionStore.h"
+#include "service/Clock.h"
 #include "service/SaidNo.h"
 #include "shared/ServiceSecret.h"
 #include <ctime>
 #include <fmt/format.h>
+#include <limits>
 
 namespace {
 
@@ -68,13 +70,15 @@ bool TSessionStore::Change(std::string_view id, SessionStage from, SessionStage 
   return changed;
 }
 
-bool TSessionStore::Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start) {
+bool TSessionStore::Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start, int64_t chosen) {
   const std::lock_guard lock(mutex_);
   // Whoever sends at once has been asked about others who may know of a "no" (Life.h). For a planned session nobody was.
-  TStatement change = database_.Prepare("UPDATE sessions SET stage = 1, recipients = ?, isTest = ?, start = ?, "
-                                        "awaitsOthers = ? WHERE id = ? AND stage = 0 RETURNING number");
+  TStatement change =
+      database_.Prepare("UPDATE sessions SET stage = 1, recipients = ?, isTest = ?, start = ?, chosen = ?, "
+                        "awaitsOthers = ? WHERE id = ? AND stage = 0 RETURNING number");
   const bool isPlanned = start > std::time(nullptr);
-  const bool changed = change.Run(recipients, static_cast<int64_t>(isTest), start, static_cast<int64_t>(isPlanned), id);
+  const bool changed =
+      change.Run(recipients, static_cast<int64_t>(isTest), start, chosen, static_cast<int64_t>(isPlanned), id);
   while (changed && change.Next()) {
   }
   return changed;
@@ -127,10 +131,23 @@ void TSessionStore::AskForOpen(int64_t now) {
   // What was only announced may have come and left since: nobody knows it any more.
   database_.Execute("DELETE FROM sessions WHERE stage = 0");
   // The program may have confirmed an upload since the backup. Before its time nobody has got it all the same.
+  const int64_t until = ::AloneSince(database_) > now ? std::numeric_limits<int64_t>::max() : now;
   database_
-      .Prepare("UPDATE sessions SET stage = 7, isLate = start > ?1, asked = ?1 WHERE stage IN (1, 3, 7) OR (stage = 2 "
+      .Prepare("UPDATE sessions SET stage = 7, isLate = start > ?1, asked = ?2 WHERE stage IN (1, 3, 7) OR (stage = 2 "
                "AND start <= ?1)")
-      .Run(now);
+      .Run(until, now);
+}
+
+void TSessionStore::CompareClock(int64_t theirs) {
+  const std::lock_guard lock(mutex_);
+  FollowClock(database_);
+  ::CompareClock(database_, theirs);
+}
+
+int64_t TSessionStore::AloneSince() {
+  const std::lock_guard lock(mutex_);
+  FollowClock(database_);
+  return ::AloneSince(database_);
 }
 
 /// Whoever may have got it isn't free for another send.
@@ -188,6 +205,7 @@ std::vector<std::string> TSessionStore::Unanswered(int64_t since) {
 
 std::optional<TSessionRow> TSessionStore::TakeNext(int64_t now, int64_t behind) {
   const std::lock_guard lock(mutex_);
+  FollowClock(database_);
   TStatement next = database_.Prepare(fmt::format(
       "SELECT {} FROM sessions WHERE number > ? AND (stage = 3 OR (stage = 2 AND start <= ?)) ORDER BY number",
       columns));

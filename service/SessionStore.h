@@ -58,7 +58,8 @@ public:
   std::string Announce(std::string_view address);
   std::optional<TSessionRow> Find(std::string_view id);
   /// False when there is a message already, or won't be any.
-  bool Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start);
+  /// `chosen`: the same time as `start` by the program's clock; 0 when it doesn't say.
+  bool Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start, int64_t chosen = 0);
   bool Confirm(std::string_view id) { return Change(id, SessionStage::Uploaded, SessionStage::Confirmed); }
   /// Whatever comes of an upload: nobody gets it. False when it was confirmed. An id that isn't known belongs to a former life
   /// of the service: nobody can say who has got it.
@@ -74,8 +75,11 @@ public:
   void SetProblem(std::string_view id, std::string_view problem);
 
   // After a restore
-  /// Whatever may have left before `now` waits for an answer; what was planned for later stays so.
+  /// Whatever may have left before `now` waits for an answer; what was planned for later stays so, unless the clock is behind.
   void AskForOpen(int64_t now);
+  /// See Clock.h.
+  void CompareClock(int64_t theirs);
+  int64_t AloneSince();
   // Its answer; false when it had one
   /// Whoever isn't known to have it gets it now, or at its time, also when some programs never come back.
   bool Release(std::string_view id, int64_t now);

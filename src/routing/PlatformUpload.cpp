@@ -32,6 +32,8 @@ bool TPlatformUpload::AddSchedule() {
   const int64_t distance = LocalToUTC(request_.Scheduled).Milliseconds() - asked.Milliseconds(),
                 wait = std::max<int64_t>(0, (distance + 999) / 1000);
   const TDateTime start = IncSecond(clock.Now, wait);
+  // Should its clock be put right meanwhile, it knows what was meant.
+  uploadFields_.emplace_back("ChosenTime", EncodeDateISO8601(LocalToUTC(request_.Scheduled), true));
   uploadFields_.emplace_back("ScheduledSend", EncodeDateISO8601(start, clock.IsUtc));
   latest_ = EncodeDateISO8601(IncSecond(start, MostLate.count()), clock.IsUtc);
   return true;

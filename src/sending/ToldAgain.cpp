@@ -6,6 +6,7 @@
 #include "online/ServiceMemory.h"
 #include "routing/OpenSessions.h"
 #include "routing/OtherService.h"
+#include "shared/Dates.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -30,6 +31,7 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
     if (post("/qv/ev", links).empty()) return false;
 
   std::string text = "life\t" + memory.Mark() + "\r\n" + ListenerLine(service.Blacklists);
+  text += "clock\t" + std::to_string(UTCTimeNow().Milliseconds() / 1000) + "\r\n";
   const std::string saidNo = service.Blacklists + BesideLists::SaidNo;
   for (const std::string &line : ParseTokens(ReadFileIfExists(saidNo).value_or(""), "\r\n"))
     if (const std::string place = line.substr(line.rfind('\t') + 1); !IsPlaceOfCompany(place) && !elsewhere.Has(place))

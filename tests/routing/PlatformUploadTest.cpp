@@ -93,6 +93,9 @@ TEST_F(PlatformUpload, AScheduleIsToldByThePlatformsClock) {
   EXPECT_EQ(Upload(IncMinute(now, 120))->Run(), UploadState::Confirmed);
   ASSERT_EQ(platform.Fields.back().first, "ScheduledSend");
   EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.Fields.back().second), IncMinute(now, 130)), 2);
+  const auto &[name, chosen] = *(platform.Fields.end() - 2);
+  EXPECT_EQ(name, "ChosenTime");
+  EXPECT_LE(SecondsBetween(UTCToLocal(DecodeDateISO8601(chosen, true)), IncMinute(now, 120)), 1);
   ASSERT_EQ(platform.ConfirmedFields.back().first, "NotAfter");
   EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.ConfirmedFields.back().second), IncMinute(now, 135)), 2);
 }

@@ -13,6 +13,7 @@
 #include "service/SessionFiles.h"
 #include "service/SessionStore.h"
 #include "service/Store.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include "shared/TrackedAddress.h"
 #include "shared/Urls.h"
@@ -474,6 +475,87 @@ TEST(Company, ARestoredServiceDoubtsOnlyWhatItsLastDataDontTell) {
     const TRestoredService alone = Restore(elsewhere.Path(), backup);
     EXPECT_THAT(alone.Asking, SizeIs(2));
     EXPECT_FALSE(alone.KnowsNoes);
+  }
+}
+
+namespace {
+
+constexpr int64_t halfAnHour = 1800;
+
+/// A backup with one campaign, planned for in a quarter of an hour.
+class TPlannedBackup {
+public:
+  explicit TPlannedBackup(int64_t chosen = 0) {
+    const TStore store(first_.Path());
+    TSessionStore sessions(first_.Path());
+    Id = sessions.Announce("");
+    EXPECT_TRUE(sessions.Upload(Id, 1, false, std::time(nullptr) + halfAnHour / 2, chosen));
+    EXPECT_TRUE(sessions.Confirm(Id));
+    Secret = ServiceSecret(first_.Path());
+  }
+  /// On the next machine.
+  TRestoredService Restore() const {
+    BackUp(first_.Path(), backups_ / "service.zip");
+    return ::Restore(Data.Path(), backups_ / "service.zip");
+  }
+  TDatabase First() const { return TDatabase(first_ / "Service.db"); }
+  TDatabase Restored() const { return TDatabase(Data / "Service.db"); }
+  std::string Id, Secret;
+  const TTemporaryFolder Data;
+
+private:
+  const TTemporaryFolder first_, backups_;
+};
+
+} // namespace
+
+TEST(Company, NothingLeavesTwiceWhenTheClockWasBehindAtTheRestore) {
+  const int64_t now = std::time(nullptr);
+  {
+    const TPlannedBackup backup;
+    EXPECT_THAT(backup.Restore().Planned, SizeIs(1));
+    TSessionStore sessions(backup.Data.Path());
+    sessions.CompareClock(now);
+    EXPECT_EQ(sessions.Find(backup.Id)->Stage, SessionStage::Confirmed);
+    sessions.CompareClock(now + halfAnHour);
+    EXPECT_EQ(sessions.Find(backup.Id)->Stage, SessionStage::Asking) << "by a program's clock";
+  }
+  {
+    const TPlannedBackup backup;
+    backup.First().Prepare("UPDATE sessions SET since = ?").Run(now + halfAnHour);
+    const TRestoredService restored = backup.Restore();
+    ASSERT_THAT(restored.Asking, SizeIs(1)) << "by the backup";
+    EXPECT_FALSE(restored.Asking[0].IsLate) << "it may have left";
+  }
+  for (const bool isStartedAnew : {false, true}) { // and the clock put right since
+    SCOPED_TRACE(isStartedAnew);
+    const TPlannedBackup backup;
+    EXPECT_THAT(backup.Restore().Planned, SizeIs(1));
+    TDatabase data = backup.Restored();
+    data.Execute("UPDATE clock SET start = start - 1800, alone = alone - 1800; UPDATE life SET began = began - 1800;"
+                 "UPDATE sessions SET created = created - 3600, start = start - 1800");
+    if (isStartedAnew) data.Execute("UPDATE clock SET boot = 'before'");
+    TSessionStore sessions(backup.Data.Path());
+    EXPECT_FALSE(sessions.TakeNext(now, 0));
+    EXPECT_EQ(sessions.Find(backup.Id)->Stage, SessionStage::Asking);
+    EXPECT_NEAR(sessions.AloneSince(), now, 5) << "what was planned for before may have left";
+  }
+}
+
+TEST(Company, ACampaignKeepsItsTimeWhenTheClockIsPutRight) {
+  const int64_t now = std::time(nullptr);
+  for (const bool isClockOfProgram : {false, true}) { // wrong
+    const TTemporaryFolder folder;
+    const TStore store(folder.Path());
+    TSessionStore sessions(folder.Path());
+    sessions.TakeNext(now, 0);
+    const std::string id = sessions.Announce("");
+    const int64_t start = now + 60, chosen = start + halfAnHour;
+    EXPECT_TRUE(sessions.Upload(id, 1, false, start, chosen) && sessions.Confirm(id));
+    if (!isClockOfProgram) TDatabase(folder / "Service.db").Execute("UPDATE clock SET start = start - 1800");
+    sessions.TakeNext(now, 0);
+    EXPECT_EQ(sessions.Find(id)->Start, isClockOfProgram ? start : chosen);
+    EXPECT_EQ(sessions.Find(id)->Stage, SessionStage::Confirmed);
   }
 }
 
