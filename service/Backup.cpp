@@ -5,11 +5,13 @@
 #include "service/Life.h"
 #include "service/Migrations.h"
 #include "service/SessionFiles.h"
+#include "service/TemplateLogins.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -17,6 +19,7 @@
 #include <ctime>
 #include <filesystem>
 #include <limits>
+#include <unistd.h>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -256,16 +259,33 @@ void TakeLater(TDatabase &restored, const std::string &data, const std::string &
   }
 }
 
-/// Whoever had a key or a login that was given up since the backup would be let in again. False when `later` isn't this service.
+/// After a power failure files may be empty, cut or full of zeros.
+bool IsWhole(const std::string &name, const std::string &content) {
+  if (name == "secret") return IsServiceSecret(Trim(content));
+  if (name == "TemplateLogins") return TTemplateLogins::AreWhole(content);
+  return !Trim(content).empty() && content.find('\0') == std::string::npos;
+}
+
+/// Whoever had a key or a login that was given up since the backup would be let in again. False when the key is that of the backup:
+/// `later` isn't this service, or its key is damaged.
 bool TakeKeys(TDatabase &restored, const std::string &present, const std::string &fresh) {
   try {
     if (!IsSameService(restored)) return false;
   } catch (const ETovarelle &) { // there is none, or it can't be read
     return false;
   }
-  for (const char *name : {"secret", "mail-password", "TemplateLogins"})
-    if (FileExists(present + name)) fs::copy_file(present + name, fresh + name, fs::copy_options::overwrite_existing);
-  return FileExists(present + "secret");
+  bool isKeyTaken = false;
+  for (const std::string name : {"secret", "mail-password", "TemplateLogins"}) {
+    std::optional<std::string> content;
+    try {
+      content = ReadFileIfExists(present + name);
+    } catch (const EFileError &) { // the disk is damaged there
+    }
+    if (!content || !IsWhole(name, *content)) continue;
+    WritePrivateFile(fresh + name, *content);
+    isKeyTaken = isKeyTaken || name == "secret";
+  }
+  return isKeyTaken;
 }
 
 /// The data were lost, and the service has begun anew: the night must not take the last good backup too.
@@ -382,10 +402,14 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
     TSessionStore(fresh.Path()).AskForOpen(std::time(nullptr));
     TakeLater(older, data, fresh.Path(), before, result);
     result.KnowsKey = TakeKeys(older, data, fresh.Path());
+    const std::string secret = fresh.Path() + "secret";
+    result.HasKey = IsWhole("secret", ReadFileIfExists(secret).value_or(""));
+    if (!result.HasKey) DeleteFile(secret); // the service wouldn't start
   }
   for (TSessionRow &session : TSessionStore(fresh.Path()).Open())
     (session.Stage == SessionStage::Asking ? result.Asking : result.Planned).push_back(std::move(session));
   GiveToService(data, fresh.Path());
+  sync(); // what is put in place outlives a power failure
   TMoves moves;
   result.SetAside = SetAside(data, moves);
   std::vector<fs::path> names;

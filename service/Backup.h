@@ -21,6 +21,7 @@ struct TRestoredService {
   bool KnowsLater = true; // hits and "no"s in what was there came along
   bool KnowsNoes = false; // these were the service's last data: nobody's "no" is missing
   bool KnowsKey = false;  // the key is the service's last one, not that of the backup
+  bool HasKey = true;     // else the service makes another one
 };
 /// While no service runs there. Throws ETovarelle; the data are then as they were.
 TRestoredService Restore(const std::string &data, const std::string &file);

@@ -7,6 +7,7 @@
 #include "shared/Emails.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <array>
 #include <cryptopp/pwdbased.h>
 #include <cryptopp/sha.h>
@@ -15,6 +16,7 @@
 namespace {
 
 constexpr unsigned rounds = 200'000;
+constexpr size_t hashLength = 64;
 
 std::string HashOf(const std::string &password, const std::string &salt) {
   std::array<CryptoPP::byte, 32> hash;
@@ -50,4 +52,12 @@ bool TTemplateLogins::Accepts(const std::string &address, const std::string &pas
     return IsSecret(HashOf(password, fields[1]), fields[2]);
   }
   return false;
+}
+
+bool TTemplateLogins::AreWhole(std::string_view content) {
+  const std::vector<std::string> lines = ParseTokens(content, "\r\n");
+  return !lines.empty() && std::ranges::all_of(lines, [](const std::string &line) {
+    const std::vector<std::string> fields = StringToList(line, '\t');
+    return fields.size() == 3 && fields[2].size() == hashLength;
+  });
 }

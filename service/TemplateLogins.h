@@ -6,6 +6,7 @@
 #pragma once
 #include <mutex>
 #include <string>
+#include <string_view>
 
 class TTemplateLogins {
 public:
@@ -13,6 +14,8 @@ public:
   /// Throws ETovarelle for what is no address, or an empty password.
   void Add(const std::string &address, const std::string &password);
   bool Accepts(const std::string &address, const std::string &password);
+  /// False for the content of a file that a power failure has cut or emptied.
+  static bool AreWhole(std::string_view content);
 
 private:
   std::string file_;

@@ -174,7 +174,11 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
     fmt::print(
         "Who unsubscribed since the backup is known from the programs. Those that were open have asked all the time; "
         "later ones are lost.\n");
-  if (!restored.KnowsKey)
+  if (!restored.HasKey)
+    fmt::print("The backup has no key, or a damaged one. The service makes a new one when it starts: give the text in "
+               "{}secret to the programs\n",
+               data);
+  else if (!restored.KnowsKey)
     fmt::print(
         "The service has the key of the backup. If it was changed since, delete {}secret before the service starts, "
         "and give the new one to the programs\n",

@@ -21,6 +21,7 @@ void MakeSecret(const std::string &folder, const std::string &path) {
   const int error = link(written.c_str(), path.c_str()) == 0 ? 0 : errno;
   DeleteFile(written);
   if (error != 0 && error != EEXIST) throw EFileError(path, error);
+  SyncFolder(folder);
 }
 
 } // namespace

@@ -559,6 +559,29 @@ TEST(Company, ACampaignKeepsItsTimeWhenTheClockIsPutRight) {
   }
 }
 
+TEST(Company, AKeyThatAPowerFailureDamagedComesFromTheBackup) {
+  const TTemporaryFolder folder, backups;
+  const std::string data = folder.Path(), backup = backups / "service.zip";
+  TStore{data};
+  const std::string secret = ServiceSecret(data), logins = "a@x.example\tsalt\t" + std::string(64, 'a') + "\n";
+  WriteFile(data + "mail-password", "geheim");
+  WriteFile(data + "TemplateLogins", logins);
+  BackUp(data, backup);
+  for (const std::string &damaged : {std::string(), secret.substr(0, 9), std::string(27, '\0')}) {
+    WriteFile(data + "secret", damaged);
+    WriteFile(data + "TemplateLogins", damaged);
+    WriteFile(data + "mail-password", std::string(damaged.size(), '\0'));
+    EXPECT_FALSE(Restore(data, backup).KnowsKey);
+    EXPECT_EQ(ServiceSecret(data), secret);
+    EXPECT_EQ(ReadFile(data + "TemplateLogins"), logins);
+    EXPECT_EQ(ReadFile(data + "mail-password"), "geheim");
+  }
+  WriteFile(data + "secret", "");
+  BackUp(data, backup);
+  EXPECT_FALSE(Restore(data, backup).HasKey);
+  EXPECT_NO_THROW(ServiceSecret(data)) << "a new one";
+}
+
 /// It was restored from a later backup first, and nobody has told it anything yet.
 TEST(Company, WhoIsAwaitedAfterARestoreIsSoAfterTheNextOne) {
   const TTemporaryFolder data, anew, backups;
