@@ -125,7 +125,7 @@ private:
   bool IsFolderBack();
   void LookAtOthers();
   void KeepPlace();
-  void GiveWay();
+  void GiveWay() override;
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);

@@ -63,7 +63,7 @@ void TSendRun::TakeTurn(const TMailPlan &plan) {
     Wait(std::min(interval_, untilSeen));
     ReadOthers();
   }
-  AwaitTurn();
+  GiveWay();
   if (!sameMessage_) return;
   sameMessage_->ReadAddresses();
   if (!sameMessage_->Repeated().empty()) record_->Repeat(sameMessage_->Repeated());

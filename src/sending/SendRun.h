@@ -97,6 +97,8 @@ protected:
   bool HasLostTurn() const { return WhoIsAhead(true) != TRecord::Ahead::Nobody; }
   /// Throws as TakeTurn does.
   void AwaitTurn();
+  /// The same, and waits for a folder that is away, too.
+  virtual void GiveWay() { AwaitTurn(); }
   /// The person has it from another campaign since.
   bool HasSameMessage(const std::string &key) const { return sameMessage_ && sameMessage_->HasReached(key); }
   /// Until the run is stopped.

@@ -19,6 +19,7 @@
 #include "session/Session.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include <iterator>
 #include <map>
 #include <memory>
 #include <set>
@@ -43,17 +44,22 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
 int CountOfEarlierMessages(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record || campaign.Reached.Count() == 0 || !campaign.Record->HasSendEnded()) return 0;
-  bool isOther = false;
-  ReadRecords(session, {campaign.Id}, [&, message = DigestsOfMessage(session), reached = campaign.Reached] {
-    TRecord record(campaign.RecordPlaces());
-    record.Read();
-    isOther = reached.UnknownTo(record).empty() && record.WhoMayHaveGot(message).empty();
-  });
-  return isOther ? CountWhere(campaign.Recipients.Rows(),
-                              [sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
-                                return ReadSentState(row.GetField(sent)) == SentState::Sent;
-                              })
-                 : 0;
+  int people = 0;
+  ReadRecords(session, {campaign.Id},
+              [&, message = DigestsOfMessage(session), reached = campaign.Reached, list = campaign.Recipients] {
+                TRecord record(campaign.RecordPlaces());
+                record.Read();
+                std::unordered_set<std::string> have; // this one, or nobody knows which
+                for (std::vector<std::string> keys : {reached.UnknownTo(record), record.WhoMayHaveGot(message)})
+                  have.insert(std::make_move_iterator(keys.begin()), std::make_move_iterator(keys.end()));
+                const int sent = list.GetFieldByContent(ContentKind::Sent),
+                          email = list.GetFieldByContent(ContentKind::Email);
+                people = CountWhere(list.Rows(), [&](const TRow &row) {
+                  return ReadSentState(row.GetField(sent)) == SentState::Sent &&
+                         !have.contains(KeyOfAddress(row.GetField(email), list));
+                });
+              });
+  return people;
 }
 
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {

@@ -16,8 +16,8 @@ class TSession;
 /// Says how many people another send would write to once more, and whether they know the message already. `lists`: who may not
 /// be written to. Throws EFileError.
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists);
-/// How many another send would leave out, since they have got an earlier message of this campaign: nobody while the latest send
-/// isn't at its end, or when somebody has got this one. Throws EFileError.
+/// How many another send would leave out, since they have got an earlier message of this campaign, and not this one: nobody while
+/// the latest send isn't at its end. Throws EFileError.
 int CountOfEarlierMessages(const TSession &session);
 /// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);

@@ -1027,9 +1027,13 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
 
 void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder,
                          const std::function<void(TProgress *)> &work, bool canStop) {
+  constexpr std::chrono::milliseconds slow(30); // for a file on a share: a save touches dozens
+  const auto begun = std::chrono::steady_clock::now();
+  ReadFileIfExists(campaignFolder + CampaignFile::Preferences);
+  const bool isSlow = std::chrono::steady_clock::now() - begun > slow;
   std::error_code ignored;
   const std::filesystem::directory_iterator pictures(campaignFolder + CampaignFolder::Included, ignored);
-  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes &&
+  if (!isSlow && FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes &&
       FileSize(campaignFolder + ResultsFile::Delivered) < longHitsBytes &&
       std::distance(begin(pictures), end(pictures)) < manyPictures)
     return work(nullptr);

@@ -68,7 +68,8 @@ bool TSendCommands::MayLeaveOutEarlier() {
     const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSendOtherMessage", people),
                                      .caption = Loc("qsDialogCaptionAttention"),
                                      .acts = {"qsSendToOthers", "qsSendToEverybody"}});
-    return act == "qsSendToEverybody" ? w_.Recipients.EmailsDbMerge() && IncludeAgain({}) : act.has_value();
+    return act == "qsSendToEverybody" ? w_.Recipients.EmailsDbMerge() && IncludeAgain(WhoHasThisMessage(w_))
+                                      : act.has_value();
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Error);
     return false;
@@ -158,8 +159,9 @@ void TSendCommands::InitSentFlags() {
 }
 
 bool TSendCommands::IncludeAgain(const std::vector<std::string> &except) {
-  const bool isTracked = w_.Campaign.Content.TrackingActive || w_.Campaign.Preferences.Tracking.IsOffForNow;
-  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() &&
+  const bool isOff = w_.Campaign.Preferences.Tracking.IsOffForNow, // what was sent is followed by nobody
+      isTracked = w_.Campaign.Content.TrackingActive || isOff;
+  if (isTracked && !isOff && !w_.Campaign.Preferences.Tracking.Id.empty() &&
       !ConfirmAct(w_.Ask, Loc("qsConfirmRAZResults"), "qsDeleteResults", true))
     return false;
   bool isDone = false;

@@ -44,12 +44,12 @@ std::string TextOfAllSent(const TCampaign &campaign, const TUnaddressed &unaddre
   const int returned = CountWhere(list.Rows(), [sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
     return ReadSentState(row.GetField(sent)) == SentState::Bounced;
   });
+  const std::string another = LocFormat("qsSendAllDoneOther", Loc("qsSendReset"));
   if (unaddressed.Rows > 0)
     return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDoneValid")) + " " +
-           unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
+           unaddressed.Text() + ". " + Loc("qsCorrectAddresses") + " " + another;
   return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDone")) +
-         (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh")) + " " +
-         LocFormat("qsSendAllDoneOther", Loc("qsSendReset"));
+         (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh")) + " " + another;
 }
 
 /// That a radio button stands for.

@@ -40,7 +40,6 @@
 #include <gmock/gmock.h>
 #include <map>
 #include <thread>
-#include <utility>
 
 using testing::HasSubstr;
 using testing::SizeIs;
@@ -358,17 +357,17 @@ TEST_F(SendPage, NextMonthsLetterReachesEverybodyOnceInWhateverOrder) {
     }));
     const size_t before = server.Mails().size();
     int people = 3;
-    bool isOther = false, isKnown = false; // it asks once whether another text is for everybody
+    bool areIncluded = false; // else it asks whether another text is for everybody
     for (const char click : clicks) {
       if (click == 'a') AddPerson("new" + std::to_string(people++) + "@x.example");
-      if (click == 'e') campaign().Content.SetText("Second " + name), isOther = !isKnown;
+      if (click == 'e') campaign().Content.SetText("Second " + name);
       if (click == 's') {
-        if (isOther) ask.Answer(Modal::Yes); // to the others
-        isKnown |= std::exchange(isOther, false);
+        const bool isSecond = campaign().Content.GetText().starts_with("Second");
+        if (isSecond && !areIncluded && campaign().SentCount() > 0) ask.Answer(Modal::Yes); // to the others
         send();
       }
       if (click == 'i') {
-        isOther = false;
+        areIncluded = true;
         ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
         const int sent = campaign().SentCount();
         ask.Answer(Modal::Yes);
