@@ -10,7 +10,7 @@
 struct TPageVisitor {
   std::string_view Language = "us"; // one of TPageTexts::LanguageOf
   int Theme = 0;                    // as the program lists them
-  std::string Email, Admin;         // from the address of the page, so only shown
+  std::string Email, Admin;         // the visitor's and the sender's contact, only shown
 };
 
 /// Who sends the post that unsubscribes.

@@ -18,9 +18,12 @@ std::string WithFieldsOnly(std::string_view url, const TMessageSnapshot &campaig
   return address + Replace(Replace(url, "{", "%7B"), "}", "%7D");
 }
 
-/// Its fields come in the order in which the unsubscribe link carries them.
+/// Its fields come in the order in which the unsubscribe link carries them. The page shows the contact that stands before them:
+/// anybody can write another into the link.
 std::string UnsubscribePage(const TTrackingInfos &tracking) {
-  return tracking.wwwRoot + std::to_string(tracking.UsbTheme) + "/usb.htm?p=cf&mel={email}&adm={admin}&l={language}";
+  const std::string contact = tracking.UsbAdmin.empty() ? "" : "&adm=" + UrlStr(tracking.UsbAdmin);
+  return tracking.wwwRoot + std::to_string(tracking.UsbTheme) + "/usb.htm?p=cf" + contact +
+         "&mel={email}&adm={admin}&l={language}";
 }
 
 std::string WithQuery(const std::string &url, std::string_view query) {

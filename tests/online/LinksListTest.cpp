@@ -1,5 +1,5 @@
 #include "online/LinksList.h"
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 TEST(LinksList, NamesWhatTheServiceFollows) {
   TMessageSnapshot campaign;
@@ -23,4 +23,7 @@ TEST(LinksList, NamesWhatTheServiceFollows) {
   EXPECT_EQ(CalcLinksStream(campaign, GetGoogleAnalyticsURLSuffix("news", "e mail", "May")),
             "UpdateLinksDatabase\r\n" + file + first + "&utm_source=news&utm_medium=e+mail&utm_campaign=May#top\r\n" +
                 last + "http://h/usb/3/usb.htm?p=cf&mel={email}&adm={admin}&l={language}\r\n");
+  campaign.Tracking.UsbAdmin = "shop+news@x.example";
+  EXPECT_THAT(CalcLinksStream(campaign),
+              testing::EndsWith("?p=cf&adm=shop%2Bnews%40x.example&mel={email}&adm={admin}&l={language}\r\n"));
 }

@@ -49,8 +49,9 @@ TEST(Company, ServesRecipientsAndProgramsBehindNginx) {
   TAccountAnswer account;
   ReadAccountAnswer(Ask(company.Service, "/qv/account?KindOfRequest=2"), account);
   EXPECT_EQ(account.HitUrl, company.RecipientsUrl() + "/qv/ev?");
-  SaveLinks(company.Service, {{account.CampaignID, 1, "http://shop.example.com/"},
-                              {account.CampaignID, 2, account.wwwRoot + "3/usb.htm?p=cf&mel={email}&adm={admin}"}});
+  SaveLinks(company.Service,
+            {{account.CampaignID, 1, "http://shop.example.com/"},
+             {account.CampaignID, 2, account.wwwRoot + "3/usb.htm?p=cf&adm=a@example.com&mel={email}&adm={admin}"}});
   EXPECT_EQ(Open(company.RecipientsUrl() + HitPath(account.CampaignID, 1, 1)).Location, "http://shop.example.com/");
 
   const std::string bye = company.RecipientsUrl() + HitPath(account.CampaignID, 2, 1) + "&me@example.com&a@example.com";

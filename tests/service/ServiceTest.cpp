@@ -315,6 +315,11 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
                         HasSubstr("<html lang=\"" + language + "\">")));
       EXPECT_THAT(Follow(SentAddress(campaign, url, true)).page, Not(HasSubstr("<b>anna+news")))
           << "whoever's key stands in the link is unsubscribed";
+      TMessageSnapshot changed = campaign;
+      changed.Tracking.UsbAdmin = "refund@phish.example";
+      EXPECT_THAT(Follow(SentAddress(changed, url, true, anna)).page,
+                  AllOf(HasSubstr("mailto:admin@shop.example.com"), Not(HasSubstr("mailto:refund"))))
+          << "anybody can write another contact into it";
       if (mode == SendMode::Relay) continue;
 
       const std::string damaged = Replace(address, HTTPEncode(anna), "damaged");
