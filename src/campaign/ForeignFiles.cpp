@@ -157,6 +157,7 @@ void DoubtForeignSettings(const std::string &campaignFolder) {
   settings.WriteBool("Others", "SenderGiven", true);
   settings.WriteBool("Others", "MessageGiven", true);
   settings.WriteBool("Tracking", "USBGiven", true);
+  settings.EraseKey("Others", "TestEmails"); // tests would go to people of somebody else
   int table = 1;
   for (std::string number; !settings.ReadString("AutoUpdate", "List" + number).empty();
        number = std::to_string(++table))

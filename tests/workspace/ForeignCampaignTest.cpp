@@ -53,8 +53,7 @@ constexpr TSaying settings_[] = {
     {"Others/SourceURL", "http://10.99.0.5/", Does::ForgetsIt}, // pictures of this network could come from there
     {"Others/StartSendCmp", "20260105", Does::TakesIt},
     {"Others/StartSendZone", "60", Does::TakesIt},
-    {"Others/TestEmails", "spy@evil.example", Does::AsksFirst,
-     "the question before a test names who isn't in the list"},
+    {"Others/TestEmails", "spy@evil.example", Does::ForgetsIt}, // tests would go to him
     {"Others/Flags", "2", Does::TakesIt},
     {"Others/SigID", "20260101", Does::AsksFirst, "MissingHere"},
     {"Others/WCID", "20260102", Does::AsksFirst, "MissingHere"},
