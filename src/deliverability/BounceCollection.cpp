@@ -34,6 +34,7 @@
 #include <mutex>
 #include <set>
 #include <span>
+#include <unordered_map>
 #include <utility>
 
 namespace {
@@ -47,48 +48,58 @@ struct TLeaving {
     std::vector<std::string> Hosts = {};  // behind each of them
     std::string Answers = {};             // the company to which he says it, when somebody else was written to
     bool NeedsReader = false;             // his words say little: counts if a message went to somebody
+    int Mail = 0;                         // its number
+    bool IsKnown = false;                 // messages went to him, too
   };
   std::vector<TPerson> Certain;
   std::vector<TPerson> Doubtful; // who perhaps wants it, or of whom somebody else says so
 };
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
-/// the same mail, isn't named again.
-void AddDoubtful(const std::string &folder, const std::vector<std::string> &lists, const std::string &to,
-                 const std::vector<TLeaving::TPerson> &people) {
-  if (people.empty()) return;
-  std::vector<TRowlists> blocked(lists.size());
-  std::vector<TRemovals> removals;
-  for (size_t i = 0; i < lists.size(); ++i) {
-    TDataList list;
-    LoadList(list, folder + lists[i]);
-    blocked[i].Add(ListKind::Emails, list);
-    removals.emplace_back(folder + lists[i]);
-  }
-  ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
-    for (const TLeaving::TPerson &leaving : people) {
-      TUnsettledPerson person = leaving.Person;
-      const auto isSame = [&](const TUnsettledPerson &other) {
-        return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
-      };
-      if (std::ranges::any_of(unsettled, isSame)) continue;
-      person.To = to;
-      for (size_t i = 0; i < lists.size(); ++i) {
-        person.List = lists[i];
-        if (!blocked[i].IsInBlackList(person.Who) && !removals[i].IsFreedSince(person.Who, leaving.ReceivedAt))
-          unsettled.push_back(person);
-      }
+/// the same mail, isn't named again. `lists`: those of whom they wrote to.
+void AddDoubtful(const std::string &folder, const std::map<std::string, TLeaving> &leaving,
+                 const std::map<std::string, std::vector<std::string>> &lists) {
+  std::map<std::string, TRowlists> blocked;
+  std::map<std::string, TRemovals> removals;
+  for (const auto &[to, names] : lists)
+    for (const std::string &name : names) {
+      if (leaving.at(to).Doubtful.empty() || !removals.try_emplace(name, folder + name).second) continue;
+      TDataList list;
+      LoadList(list, folder + name);
+      blocked[name].Add(ListKind::Emails, list);
     }
+  if (blocked.empty()) return;
+  ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
+    std::set<std::pair<std::string, std::string>> asked; // mails and people
+    for (const TUnsettledPerson &person : unsettled) asked.emplace(person.Message, LowerText(person.Who));
+    for (const auto &[to, people] : leaving)
+      for (const TLeaving::TPerson &each : people.Doubtful) {
+        TUnsettledPerson person = each.Person;
+        const std::pair mail(person.Message, LowerText(person.Who));
+        if (asked.contains(mail)) continue;
+        person.To = to;
+        for (const std::string &name : lists.at(to)) {
+          if (blocked.at(name).IsInBlackList(person.Who) || removals.at(name).IsFreedSince(person.Who, each.ReceivedAt))
+            continue;
+          person.List = name;
+          unsettled.push_back(person);
+          asked.insert(mail);
+        }
+      }
   });
 }
 
 void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBouncesRequest &request,
                   TBouncesResults &results) {
   const std::string &folder = request.BlacklistsFolder;
+  constexpr size_t most = 50; // anybody can name thousands: for each all campaigns are looked through
+  std::map<std::string, std::vector<std::string>> lists;
   for (const auto &[to, people] : leaving) {
-    const std::vector<std::string> lists = ListsOfSender(to, folder, request.CampaignsFolder);
+    const bool isSought = lists.size() < most || !people.Certain.empty();
+    lists[to] = isSought ? ListsOfSender(to, folder, request.CampaignsFolder) : ListsOfAddresses(folder);
+    if (people.Certain.empty()) continue;
     std::set<std::string> saidNo; // it may get lists of its own, which know none of them
-    for (const std::string &name : lists) {
+    for (const std::string &name : lists[to]) {
       const TRemovals removals(folder + name);
       std::vector<std::string> writers;
       for (const TLeaving::TPerson &each : people.Certain)
@@ -99,8 +110,8 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
       saidNo.insert(writers.begin(), writers.end());
     }
     KeepSaidNoTo(folder, PlaceOfCompany(to), saidNo);
-    AddDoubtful(folder, lists, to, people.Doubtful);
   }
+  AddDoubtful(folder, leaving, lists);
 }
 
 /// What a mail tells of the person it is about.
@@ -301,16 +312,19 @@ private:
     if (WentTo(named, mail)) // whatever address he writes from, and whatever his program puts below
       return Leaving[to].Certain.push_back({{named, ""}, mail.ReceivedAt});
     const bool needsReader = wish == Wish::None; // he may answer from another address than the one that got it
-    if (needsReader && (hasProof || !isShort || mail.MessageIds.empty())) return;
+    const bool hasGuessed = mail.MessageIds.size() > mail.MessageHosts.size();
+    const std::vector<std::string> quoted = hasGuessed ? std::vector<std::string>() : mail.MessageIds;
+    if (needsReader && (hasProof || !isShort || quoted.empty())) return;
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
     if (!hasProof)
       people.Doubtful.push_back({.Person = unproven,
                                  .ReceivedAt = mail.ReceivedAt,
-                                 .Quoted = mail.MessageIds,
+                                 .Quoted = quoted,
                                  .Hosts = mail.MessageHosts,
-                                 .NeedsReader = needsReader});
+                                 .NeedsReader = needsReader,
+                                 .Mail = judged_});
     else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});
     if (needsReader) return;
@@ -425,47 +439,81 @@ TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails,
   return act ? people : TMailFindings();
 }
 
-/// Many read their mail at one address and answer from another: the message tells whom it went to. His own address may get it, too.
-/// But whoever gets messages can also write in the name of others.
-void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &request) {
-  const auto isUnproven = [](const TLeaving::TPerson &person) { return !person.Quoted.empty(); };
-  if (request.ApplicationData.empty()) std::erase_if(people, std::mem_fn(&TLeaving::TPerson::NeedsReader));
-  if (std::ranges::none_of(people, isUnproven) || request.ApplicationData.empty()) return;
-  const std::vector<std::string> companyKeys = CompanyKeys(request.BlacklistsFolder);
-  std::vector<std::string> readers(people.size());
-  std::vector<bool> areKnown(people.size()); // writers to whom messages went
-  std::vector<std::string> addresses;
-  AddressesOfWorkstation(request.ApplicationData)(
-      [&](std::string_view address) { addresses.emplace_back(TrimView(address)); });
+/// Whose mails quote the fewest ids come first, as far as it takes seconds: anybody can send thousands, and each id is compared with
+/// all addresses.
+std::vector<TLeaving::TPerson *> WhoseReaderIsSought(std::map<std::string, TLeaving> &leaving) {
+  std::vector<TLeaving::TPerson *> people;
+  for (auto &each : leaving)
+    for (TLeaving::TPerson &person : each.second.Doubtful)
+      if (!person.Quoted.empty()) people.push_back(&person);
+  std::ranges::stable_sort(people, {}, [](const TLeaving::TPerson *person) {
+    return std::pair(person->NeedsReader, person->Quoted.size());
+  });
+  return people;
+}
+
+/// False when it was stopped.
+bool FindReaders(std::span<TLeaving::TPerson *const> people, const std::vector<std::string> &addresses,
+                 const std::vector<std::string> &companyKeys, const std::stop_token &stop) {
+  std::unordered_multimap<std::string, TLeaving::TPerson *> writers; // by keys
+  for (TLeaving::TPerson *person : people) writers.emplace(lowercaseStringToMd5(person->Person.Who), person);
   std::mutex found;
-  EachPart(addresses.size(), [&](size_t, size_t first, size_t end) { // a million, for each of the mails
-    for (size_t at = first; at < end; ++at) {
-      const std::string &address = addresses[at], key = lowercaseStringToMd5(address);
-      for (size_t i = 0; i < people.size(); ++i) {
-        const std::vector<std::string> &quoted = people[i].Quoted;
-        const bool isHe = EqualNoCase(people[i].Person.Who, address);
-        const auto id = isHe ? quoted.end() : std::ranges::find_if(quoted, [&](const std::string &each) {
-          return IsProven(each, companyKeys, key);
-        });
-        if (!isHe && id == quoted.end()) continue;
+  EachPart(addresses.size(), [&](size_t, size_t first, size_t end) {
+    for (size_t at = first; at < end && !stop.stop_requested(); ++at) {
+      const std::string key = lowercaseStringToMd5(addresses[at]);
+      const auto [own, ownEnd] = writers.equal_range(key);
+      if (own != ownEnd) {
         const std::lock_guard lock(found);
-        if (isHe) areKnown[i] = true;
-        else readers[i] = address;
-        if (const auto host = static_cast<size_t>(id - quoted.begin()); !isHe && host < people[i].Hosts.size())
-          people[i].Answers = SenderBehind(people[i].Hosts[host]);
+        for (auto writer = own; writer != ownEnd; ++writer) writer->second->IsKnown = true;
+      }
+      for (TLeaving::TPerson *person : people) {
+        const auto id = std::ranges::find_if(person->Quoted,
+                                             [&](const std::string &each) { return IsProven(each, companyKeys, key); });
+        if (id == person->Quoted.end() || EqualNoCase(person->Person.Who, addresses[at])) continue;
+        const std::lock_guard lock(found);
+        person->Person.Reader = addresses[at];
+        person->Answers = SenderBehind(person->Hosts[static_cast<size_t>(id - person->Quoted.begin())]);
       }
     }
   });
-  std::vector<TLeaving::TPerson> named;
-  for (size_t i = 0; i < people.size(); ++i) {
-    if (readers[i].empty() && people[i].NeedsReader) continue;
-    if (readers[i].empty() || areKnown[i]) named.push_back(people[i]);
-    if (readers[i].empty()) continue;
-    if (areKnown[i]) named.back().Person.Reader = readers[i];
-    named.push_back(people[i]);
-    named.back().Person.Who = readers[i];
+  return !stop.stop_requested();
+}
+
+/// Many read their mail at one address and answer from another: the message tells whom it went to. His own address may get it, too.
+/// But whoever gets messages can also write in the name of others. Gives the mails to look at again, as there was no time.
+std::vector<int> NameReaders(std::map<std::string, TLeaving> &leaving, const TBouncesRequest &request,
+                             const std::stop_token &stop) {
+  std::vector<int> again;
+  std::vector<TLeaving::TPerson *> people = WhoseReaderIsSought(leaving);
+  if (!people.empty() && !request.ApplicationData.empty()) {
+    const std::vector<std::string> companyKeys = CompanyKeys(request.BlacklistsFolder);
+    std::vector<std::string> addresses;
+    AddressesOfWorkstation(request.ApplicationData)(
+        [&](std::string_view address) { addresses.emplace_back(TrimView(address)); });
+    constexpr size_t mostDigests = 30'000'000, leastIds = 20; // one mail at least
+    constexpr size_t mostAgain = 100;                         // else the next time would take as long
+    size_t ids = std::max(mostDigests / std::max<size_t>(addresses.size() * companyKeys.size(), 1), leastIds);
+    size_t sought = 0;
+    for (; sought < people.size() && people[sought]->Quoted.size() <= ids; ++sought)
+      ids -= people[sought]->Quoted.size();
+    const bool isDone = FindReaders(std::span(people).first(sought), addresses, companyKeys, stop);
+    for (size_t i = isDone ? sought : 0; i < people.size() && again.size() < mostAgain; ++i)
+      if (people[i]->Person.Reader.empty()) again.push_back(people[i]->Mail);
   }
-  people = std::move(named);
+  for (auto &each : leaving) {
+    std::vector<TLeaving::TPerson> named;
+    for (TLeaving::TPerson &person : each.second.Doubtful) {
+      const std::string reader = std::exchange(person.Person.Reader, "");
+      if (reader.empty() && person.NeedsReader) continue;
+      if (reader.empty() || person.IsKnown) named.push_back(person);
+      if (reader.empty()) continue;
+      if (person.IsKnown) named.back().Person.Reader = reader;
+      named.push_back(person);
+      named.back().Person.Who = reader;
+    }
+    each.second.Doubtful = std::move(named);
+  }
+  return again;
 }
 
 /// The customers of an agency may share the mailbox to which he wrote. All whom his mail is about go with him.
@@ -506,7 +554,7 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
-  for (auto &[to, people] : mails.Leaving) NameReaders(people.Doubtful, request);
+  const std::vector<int> again = NameReaders(mails.Leaving, request, progress.Stop());
   AnswerTheirSenders(mails.Leaving);
   BlockLeaving(mails.Leaving, request, results);
   results.Found += static_cast<int>(mails.Bounces.size() + listed.size());
@@ -515,7 +563,9 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
   std::vector<int> unproven;
   for (const TUnproven &found : mails.Unproven) unproven.push_back(found.Mail);
   const std::vector<int> leaving = deleteMails ? mails.Done : std::vector<int>();
-  store.Remember(mails.Fetched, unproven, leaving);
+  std::vector<int> unsettled = leaving;
+  unsettled.insert(unsettled.end(), again.begin(), again.end());
+  store.Remember(mails.Fetched, unproven, unsettled);
   if (!results.Error.empty()) return;
   store.Delete(leaving);
   if (mails.Unproven.empty()) return;

@@ -24,8 +24,8 @@ public:
   virtual std::string Read(int number) = 0;
   /// What a mail that was read tells. Called on another thread while the next ones are read.
   virtual TReturnedMailResult Judge(std::string_view mail) const { return ReadReturnedMail(mail, IsRecipient); }
-  /// All that counts in the first `read` mails is safe. Of these, `unproven` wait for a person and `leaving` are about to be
-  /// deleted.
+  /// All that counts in the first `read` mails is safe. Of these, `unproven` wait for a person, and `leaving` are about to be
+  /// deleted or come again.
   virtual void Remember(int /*read*/, const std::vector<int> & /*unproven*/, const std::vector<int> & /*leaving*/) {}
   /// To be called once, when all that counts in these mails is safe.
   virtual void Delete(const std::vector<int> &numbers) = 0;

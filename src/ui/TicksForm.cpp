@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollBar>
 #include <QSignalBlocker>
 #include <QStyledItemDelegate>
 #include <QTableWidget>
@@ -68,13 +69,24 @@ void TTicksForm::FillTable(const TTicksQuestion &question) {
     table_->setItem(row, TextColumn, second);
   }
   constexpr int nameWidth = 300, textWidth = 480;
-  const QHeaderView &rows = *table_->verticalHeader();
-  table_->verticalHeader()->hide();
+  QHeaderView &rows = *table_->verticalHeader();
+  rows.hide();
   table_->setColumnWidth(NameColumn, nameWidth);
   table_->setColumnWidth(TextColumn, textWidth);
-  table_->resizeRowsToContents();
+  constexpr int few = 100; // to lay out thousands of texts takes long
+  const auto fit = [this](int first, int end) {
+    for (int row = first; row < end; ++row) table_->resizeRowToContents(row);
+  };
+  fit(0, std::min(few, table_->rowCount()));
   table_->horizontalHeader()->setStretchLastSection(true);
-  table_->verticalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
+  if (table_->rowCount() <= few) {
+    rows.setSectionResizeMode(QHeaderView::ResizeToContents);
+  } else { // the others when they come into view
+    connect(table_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this, fit] {
+      const int last = table_->rowAt(table_->viewport()->height() - 1);
+      fit(table_->rowAt(0), last < 0 ? table_->rowCount() : last + 1);
+    });
+  }
   const int frame = table_->horizontalHeader()->sizeHint().height() + 2 * table_->frameWidth();
   table_->setMinimumSize(nameWidth + textWidth + Size::Icon + 2 * table_->frameWidth(),
                          std::min(rows.length() + frame, screen()->availableSize().height() / 2));

@@ -13,6 +13,7 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
 #include "peers/Peers.h"
+#include "shared/Ask.h"
 #include "shared/Ciphers.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
@@ -25,6 +26,7 @@
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
 #include <gmock/gmock.h>
+#include <stop_token>
 
 using namespace testing;
 
@@ -765,6 +767,64 @@ TEST_F(BounceCollection, AStartReadsOnlyWhatIsNewTheNewestFirst) {
   EXPECT_EQ(run(true).Examined, 1) << "known now, and deleted";
   EXPECT_EQ(peer.Count(), 499);
   EXPECT_EQ(run(true, false).Examined, 499) << "another rule for them";
+}
+
+TEST_F(BounceCollection, WhoseReaderThereWasNoTimeToFindComesAgain) {
+  class TPatience : public TProgress {
+  public:
+    bool IsShort = true;
+    bool Step(int64_t done, int64_t total) override {
+      if (IsShort && done == total) stop_.request_stop();
+      return true;
+    }
+    void Say(std::string_view) override {}
+    std::stop_token Stop() const override { return stop_.get_token(); }
+
+  private:
+    std::stop_source stop_;
+  } ended, patient;
+  patient.IsShort = false;
+  const std::string no = "From: Emil <emil@home.example>\r\nTo: news@shop.example\r\nSubject: Re: News\r\n"
+                         "Date: Fri, 01 Jan 2027 23:20:00 +0000\r\nIn-Reply-To: ";
+  TPopPeer peer;
+  for (int i = 100; i < 140; ++i)
+    peer.AddMail(std::to_string(1'700'000'000 + i) + ".M1.h",
+                 i < 139 ? Ordinary : no + MessageIdFor("emil@office.example") + "\r\nPlease unsubscribe me.\r\n");
+  THashFile sentTo;
+  sentTo.InsertStr("emil@office.example");
+  sentTo.SaveToFile(disk / "hfeml1.dat");
+  const auto read = [&](TProgress &progress) {
+    return ReadNewMails({.BlacklistsFolder = disk / "lists/",
+                         .ApplicationData = disk.Path(),
+                         .Accounts = {{Setup(peer)}},
+                         .Silent = std::make_shared<TSilentServers>()},
+                        progress);
+  };
+  const std::string words = ": Please unsubscribe me.";
+  EXPECT_GE(read(ended).Examined, 16);
+  EXPECT_THAT(Asked(TClaim::Perhaps), ElementsAre("emil@home.example" + words)) << "he is asked about meanwhile";
+  EXPECT_LE(read(patient).Examined, 25) << "the others were read";
+  EXPECT_THAT(Asked(TClaim::Perhaps), ElementsAre("emil@home.example" + words, "emil@office.example" + words));
+}
+
+/// Each id is compared with a million addresses.
+TEST_F(BounceCollection, WhoQuotesManyMessagesNamesNobodyByThem) {
+  ForcePath(disk / "mails/");
+  THashFile sentTo;
+  for (const int count : {1, 30}) {
+    const std::string number = std::to_string(count), reader = "reader" + number + "@c.example";
+    sentTo.InsertStr(reader);
+    std::string mail = "From: p" + number + "@b.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\n" +
+                       "MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n" +
+                       "--b\r\nContent-Type: text/plain\r\n\r\nPlease unsubscribe me.\r\n";
+    for (int i = 0; i < count; ++i)
+      mail += "--b\r\nContent-Type: message/rfc822\r\n\r\nMessage-ID: " + MessageIdFor(reader) + "\r\nNews\r\n";
+    WriteFile(disk / ("mails/" + number + ".eml"), mail + "--b--\r\n");
+  }
+  sentTo.SaveToFile(disk / "hfeml1.dat");
+  Run({.ApplicationData = disk.Path(), .MessageFolder = disk / "mails/"});
+  EXPECT_THAT(Asked(TClaim::Perhaps),
+              UnorderedElementsAre(testing::StartsWith("reader1@c"), testing::StartsWith("p30@b")));
 }
 
 TEST_F(BounceCollection, AStartBelievesNoServerThatClaimsToHaveBillionsOfMails) {

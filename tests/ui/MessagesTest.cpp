@@ -10,6 +10,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTableWidget>
 #include <atomic>
 #include <thread>
 
@@ -170,6 +171,21 @@ TEST_F(TMessagesTest, RowsAreTickedByKeyboard) {
     EXPECT_EQ(act(box), "Block 3 people");
     Press(box, Qt::Key_Space);
     EXPECT_EQ(act(box), "Block nobody");
+    Press(box, Qt::Key_Escape);
+  });
+  EXPECT_EQ(TBoxAsk().AskTicks(question), std::nullopt);
+}
+
+/// Anybody can send thousands of mails: their texts are laid out when they come into view.
+TEST_F(TMessagesTest, ThousandsOfRowsAppearAtOnce) {
+  TTicksQuestion question{.text = "Who?", .act = "qsWishesBlock", .none = "qsWishesBlockNobody"};
+  question.rows.assign(30'000, {"a", "b", std::string(200, 'x') + "\n" + std::string(200, 'y')});
+  person_.Then([](QWidget &box) {
+    auto &table = dynamic_cast<QTableWidget &>(*Find(box, "Rows"));
+    const int last = table.rowCount() - 1, whole = table.rowHeight(0);
+    EXPECT_LT(table.rowHeight(last), whole);
+    table.scrollToBottom();
+    EXPECT_EQ(table.rowHeight(last), whole) << "nothing is cut off";
     Press(box, Qt::Key_Escape);
   });
   EXPECT_EQ(TBoxAsk().AskTicks(question), std::nullopt);
