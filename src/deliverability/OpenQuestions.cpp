@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -226,7 +227,10 @@ TUnsettledPeople TOpenQuestions::WritersToRead() {
            : SoundsLikeNo(person.Words)                                             ? 2 - isProven
                                                                                     : 3;
   };
-  std::ranges::stable_sort(mails, {}, doubtAbout);
+  std::multimap<int, TUnsettledPerson> byDoubt; // each is judged once: there may be thousands
+  for (TUnsettledPerson &person : mails) byDoubt.emplace(doubtAbout(person), std::move(person));
+  mails.clear();
+  for (auto &each : byDoubt) mails.push_back(std::move(each.second));
   return mails;
 }
 
