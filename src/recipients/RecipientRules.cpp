@@ -8,12 +8,15 @@
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/RowRefusals.h"
 #include "engine/hashing/HashTab.h"
+#include "recipients/Namesakes.h"
 #include "recipients/NotedAddresses.h"
+#include "recipients/PersonNumbers.h"
 #include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -102,6 +105,27 @@ void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
   for (const auto &[row, name, address] : names) row.SetField(field, name);
 }
 
+bool HaveSameValue(const TRow &one, const TRow &other, int field) {
+  const std::string_view value = one.GetField(field), known = other.GetField(field);
+  if (value == known) return true;
+  std::string compared, comparedKnown;
+  AppendCompared(compared, value);
+  AppendCompared(comparedKnown, known);
+  return compared == comparedKnown;
+}
+
+/// Of two rows with one address; `fields` are those that both fill. People marry and move, and keep their number or first name.
+bool AreOnePerson(const TRow &one, const TRow &other, const std::vector<int> &fields) {
+  const auto isSame = [&](int field) { return HaveSameValue(one, other, field); };
+  if (std::ranges::all_of(fields, isSame)) return true;
+  if (HaveOtherFirstNames(one, other)) return false; // a household may share a number
+  std::vector<int> numbers;
+  for (const int field : fields)
+    if (NumbersPeople(one.Table().getFieldCaption(field))) numbers.push_back(field);
+  if (std::ranges::any_of(numbers, isSame)) return true;
+  return ShareFirstName(one, other) && (numbers.empty() || !MayBeOthers(one, other));
+}
+
 } // namespace
 
 bool TellsMore(const TRow &later, const TRow &earlier, int email) {
@@ -115,10 +139,13 @@ bool TellsMore(const TRow &later, const TRow &earlier, int email) {
   return more > 0 || (more == 0 && !isSame);
 }
 
-void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going) {
+void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   if (email < 0) return;
-  const auto keyOf = [email](const TRow &row) { return LowerText(TrimView(row.GetField(email))); };
+  const auto keyOf = [&](const TRow &row) {
+    const auto present = moved.find(row.Id());
+    return LowerText(TrimView(present == moved.end() ? row.GetField(email) : present->second));
+  };
   std::unordered_map<std::string, TRow> staying;
   std::unordered_set<int> gone;
   for (const TRow &row : going) {
@@ -135,14 +162,17 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going) {
   list.BeginUpdate();
   for (const TRow &row : going) {
     const auto found = staying.find(keyOf(row));
-    if (found == staying.end() || !found->second) continue;
-    const TRow &other = found->second;
-    copies.emplace_back(row, other);
-    bool agrees = true;
+    if (found != staying.end() && found->second) copies.emplace_back(row, found->second);
+  }
+  for (const auto &[row, other] : std::views::reverse(copies)) { // later rows have newer values
+    std::vector<int> both, missing;
     for (int field = 0; field < row.GetfieldCount(); ++field)
-      agrees &= !isSaid(row, field) || !isSaid(other, field) || row.GetField(field) == other.GetField(field);
-    for (int field = 0; field < row.GetfieldCount() && agrees; ++field)
-      if (isSaid(row, field) && !isSaid(other, field)) other.SetField(field, std::string(row.GetField(field)));
+      if (isSaid(row, field)) (isSaid(other, field) ? both : missing).push_back(field);
+    if (missing.empty()) continue;
+    if (moved.contains(row.Id()) ? HaveOtherNames(row, other) || HaveOtherFirstNames(row, other)
+                                 : !AreOnePerson(row, other, both))
+      continue;
+    for (const int field : missing) other.SetField(field, std::string(row.GetField(field)));
   }
   KeepRefusals(copies, SoundsLikeNo); // whoever reads that mailbox
   list.EndUpdate();

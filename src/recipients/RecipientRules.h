@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 /// Tells now and then how far a pass is. Throws EAbort when the person stops it.
@@ -45,9 +46,12 @@ struct TAddressLists {
 /// Of two rows with one address: the later one is to stay. It brings newer values, unless it leaves some out.
 bool TellsMore(const TRow &later, const TRow &earlier, int email);
 
-/// Of copies that are about to go: the row that stays takes what only they say, unless they tell something else of the person,
-/// who may be another one at the same address. A "no" to the newsletter stays in any case.
-void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going);
+/// The present addresses of people, by their rows with former ones.
+using TPresentAddresses = std::unordered_map<TRowId, std::string>;
+
+/// Of copies that are about to go: the row that stays takes what only they say, unless they may be of another person at the same
+/// address. A "no" to the newsletter stays in any case. Who has moved takes all along to his present address.
+void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved = {});
 
 /// `part` has some rows of this list, and becomes one of its own: what the rest says of a "no" of its people comes along.
 void TakeRefusals(TDataList &part, const TDataList &whole);

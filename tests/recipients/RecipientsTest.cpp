@@ -56,6 +56,19 @@ TEST_F(Recipients, OfCopiesTheRowThatStaysTakesWhatOnlyTheOthersSay) {
   EXPECT_THAT(Values("Tel"), ElementsAre("030", "")) << "Zoe is somebody else at Bob's address";
 }
 
+TEST_F(Recipients, WhoMarriesOrMovesKeepsWhatOnlyTheFormerRowSays) {
+  Open("Email\tKundennr\tVorname\tNachname\tPLZ\tBon\tShop\r\n"
+       "a@x.example\t1\tAnna\tBerg\t07743\tV1\t\r\na@x.example\t\tAnna\tSommer\t7743\t\tNord\r\n"
+       "b@x.example\t007\t\tCole\t53111\tV2\t\r\nb@x.example\t7\tBen\tCole-Diaz\t24103\t\tNord\r\n"
+       "c@x.example\t3\tCarla\tEnde\t1\tV3\t\r\nc@x.example\t3\tDora\tEnde\t1\t\tNord\r\n"
+       "d@x.example\t4\tMaria\tLopez\t1\tV4\t\r\nd@x.example\t5\tMaria\tVega\t1\t\tNord\r\n");
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+  ask.Answer(Modal::Yes);
+  recipients.DeleteMarked(recipients.View);
+  EXPECT_THAT(Values("Shop"), ElementsAre("Nord", "Nord", "Nord", "Nord"));
+  EXPECT_THAT(Values("Bon"), ElementsAre("V1", "V2", "", "")) << "relatives and colleagues share an address";
+}
+
 TEST_F(Recipients, ANoOutlivesTheCopyThatSaysIt) {
   const std::string people = "Email\tNom\tVille\tNewsletter\tNotes\r\nann@x.example\tAnn\t\tnein\t\r\n"
                              "ANN@x.example\tAnn\tLyon\tja\tvip\r\nbob@x.example\tBob\t\tja\tno more mails please\r\n"
