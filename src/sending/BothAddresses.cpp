@@ -15,12 +15,12 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
   if (moved.empty()) return found;
   const int email = list.GetFieldByContent(ContentKind::Email);
   const auto keyOf = [&](const TRow &row) { return lowercaseStringToMd5(TrimView(row.GetField(email))); };
-  std::unordered_map<std::string, TRow> rows;
+  std::unordered_map<std::string, std::vector<TRow>> rows;
   for (const auto &[former, address] : moved) rows[former], rows[lowercaseStringToMd5(address)];
   for (const TRow &row : RowsWhere(list.Rows(), [&](const TRow &each) {
          return rows.contains(keyOf(each)) && MayBeWrittenTo(each.GetField(email), lists);
        }))
-    rows[keyOf(row)] = row;
+    rows[keyOf(row)].push_back(row);
   const auto hasComeBack = [&](const auto &person) { // one of the two gets it
     return std::ranges::any_of(found, [&](const TAtBothAddresses &other) {
       return other.Moved.first == lowercaseStringToMd5(person.second) &&
@@ -28,17 +28,32 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     });
   };
   for (const auto &person : moved) {
-    const TRow former = rows[person.first], present = rows[lowercaseStringToMd5(person.second)];
-    if (!former || !present || former == present || IsSent(former) || hasComeBack(person)) continue;
-    if (HaveOtherNames(former, present) || HaveOtherFirstNames(former, present)) continue; // a relative has it now, say
-    found.push_back({former.Id(), std::string(present.GetField(email)), std::string(former.GetField(email)), person});
+    const std::string key = lowercaseStringToMd5(person.second);
+    if (rows[key].empty() || key == person.first || hasComeBack(person)) continue;
+    const TRow present = rows[key].back();
+    TAtBothAddresses both{.Address = std::string(present.GetField(email)), .Moved = person};
+    for (const TRow &former : rows[person.first]) {
+      const bool isOther = HaveOtherNames(former, present) || HaveOtherFirstNames(former, present); // a relative, say
+      if (isOther || IsSent(former)) continue;
+      both.Former.push_back(former.Id());
+      both.FormerAddress = former.GetField(email);
+    }
+    if (!both.Former.empty()) found.push_back(std::move(both));
   }
   return found;
 }
 
-std::vector<TRowId> FormerRowsOf(const std::vector<TAtBothAddresses> &people) {
-  std::vector<TRowId> rows;
-  for (const TAtBothAddresses &person : people) rows.push_back(person.Former);
-  std::ranges::sort(rows);
+TPresentAddresses FormerRowsOf(const std::vector<TAtBothAddresses> &people) {
+  std::unordered_map<std::string, const TAtBothAddresses *> next;
+  for (const TAtBothAddresses &person : people) next[person.Moved.first] = &person;
+  TPresentAddresses rows;
+  for (const TAtBothAddresses &person : people) {
+    const TAtBothAddresses *last = &person;
+    constexpr int most = 10; // moves of one person
+    for (int i = 0; i < most; ++i)
+      if (const auto further = next.find(lowercaseStringToMd5(last->Moved.second)); further != next.end())
+        last = further->second;
+    for (const TRowId row : person.Former) rows[row] = last->Address;
+  }
   return rows;
 }

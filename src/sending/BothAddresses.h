@@ -3,18 +3,19 @@
 #pragma once
 #include "data/DataList.h"
 #include "deliverability/lists/MovedPeople.h"
+#include "recipients/RecipientRules.h"
 #include <string>
 #include <vector>
 
 class TRowlists;
 
 struct TAtBothAddresses {
-  TRowId Former; // the row
+  std::vector<TRowId> Former; // his rows there
   std::string Address, FormerAddress;
   TMovedPeople::value_type Moved;
 };
 /// Whom the message would reach at both. Not of whom a person has said that he shall get it so. Throws EFileError.
 std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
                                                 const TRowlists *lists);
-/// At which nobody gets it, sorted.
-std::vector<TRowId> FormerRowsOf(const std::vector<TAtBothAddresses> &people);
+/// At whose own address nobody gets it.
+TPresentAddresses FormerRowsOf(const std::vector<TAtBothAddresses> &people);

@@ -98,6 +98,7 @@ private:
     if (!request_.DeleteDuplicates) return;
     seen_.SetCapacity(std::max(list_.GetCount(), 100));
     for (const TRow row : list_.Rows()) {
+      if (request_.Former.contains(row.Id())) continue;
       const std::string key = LowerText(CorrectEmail(row.GetField(email_)));
       int32_t index = -1;
       if (key.empty() || seen_.InsertKey(BlockOf(key), row.Id() + 1, index) || index < 0) continue;
@@ -112,8 +113,7 @@ private:
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();
     if (lists && !isSent && lists->IsInBlackList(address)) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
-    if ((request_.DeleteDuplicates && IsDuplicate(row, address)) ||
-        std::ranges::binary_search(request_.Former, row.Id()))
+    if (request_.Former.contains(row.Id()) || (request_.DeleteDuplicates && IsDuplicate(row, address)))
       return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
     if (lists) {
@@ -245,6 +245,7 @@ void TakeOutOfRenewed(TCampaign &campaign) {
 
 TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProgress &progress) {
   TRecipientPassResult result = TRecipientPass(request, progress).Run();
+  result.Former = request.Former;
   MendCopies(request, result);
   return result;
 }
@@ -259,7 +260,8 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
     for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
     const std::vector<TRow> going =
         RowsWhere(list.Rows(), [](const TRow &row) { return row.GetFlag(RowFlag::ToDelete); });
-    if (campaign.Preferences.AutoUpdate.empty()) KeepValuesOfCopies(list, going); // a database says them again
+    if (campaign.Preferences.AutoUpdate.empty()) // a database says them again
+      KeepValuesOfCopies(list, going, result.Former);
     if (!campaign.Renewed.empty()) TakeOutOfRenewed(campaign);
     NoteDeleted(campaign, going);
     list.Rows().PackToDelete();

@@ -4,6 +4,7 @@
 #pragma once
 #include "campaign/Campaign.h"
 #include "engine/hashing/HashFile.h"
+#include "recipients/RecipientRules.h"
 #include "sending/HeaderChecks.h"
 #include "sending/QualificationRules.h"
 #include "sending/RecipientWalk.h"
@@ -21,7 +22,7 @@ struct TRecipientPassRequest {
   TTestAddresses Tests;
   bool IsTest = false;
   std::shared_ptr<const TRowlists> Lists;
-  std::vector<TRowId> Former = {};          // rows with an address at which nobody gets it (see BothAddresses.h)
+  TPresentAddresses Former = {};            // of rows at whose own address nobody gets it (see BothAddresses.h)
   std::optional<TQualificationRules> Rules; // none when nobody asks for qualities
   std::string ApplicationData;              // for the addresses that this workstation has ever written to
   TReachedPeople Reached = {};              // a copy
@@ -49,7 +50,8 @@ struct TRecipientPassResult {
   };
   std::vector<TState> States; // who bounced or complained counts as sent to; who doesn't stand there any more doesn't
   std::vector<TRowId> ToDelete;
-  TDeletedPeople Deleted; // who they are, without the blank rows
+  TPresentAddresses Former; // of some of these
+  TDeletedPeople Deleted;   // who they are, without the blank rows
 
   std::vector<TRowId> HeaderFaults, TooManySeparators, TooLongData;
   std::set<int> TooLongColumns; // of TooLongData

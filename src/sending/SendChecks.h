@@ -6,6 +6,7 @@
 //   checks       the campaign, the lists, every recipient, the checklist; the campaign is saved
 #pragma once
 #include "online/TrackingActions.h"
+#include "recipients/RecipientRules.h"
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
 #include "sending/CampaignChecks.h"
@@ -107,7 +108,7 @@ private:
   TRowFaults faults_;
   std::optional<TQualificationRules> rules_;
   std::vector<TAlikePerson> alike_;         // who of the list seems to have another address
-  std::vector<TRowId> former_;              // sorted; rows with addresses at which nobody gets it
+  TPresentAddresses former_;                // of rows at whose own address nobody gets it
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
   std::vector<TRowId> toMend_;              // that the person has had marked
   bool showsToMend_ = false;                // and nobody else

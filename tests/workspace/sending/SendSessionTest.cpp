@@ -605,6 +605,31 @@ TEST_F(SendSession, OfSeveralWithTwoAddressesEachIsAnsweredFor) {
               testing::UnorderedElementsAre("new0@x.example", "new1@x.example", ask.Ticks.rows[0].text));
 }
 
+/// Several lists were added to each other. Her father stays at her first address.
+TEST_F(SendSession, WhoHasMovedTakesAllThatIsKnownOfHimAlong) {
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\tFirst name\tName\tTown\tBirthday\tNote\tShop\n"
+                                             "carla@old.example\tCarla\tDiaz\tKiel\t1982-04-05\twheelchair\t\n"
+                                             "carla@old.example\tCarla\tDiaz\tBonn\t\tVIP\t\n"
+                                             "carla@old.example\tBruno\tDiaz\t\t\t\t\n"
+                                             "carla@next.example\tCarla\tDiaz\t\t\t\tSouth\n"
+                                             "carla@new.example\tCarla\tVega\tUlm\t\t\t\n"),
+            5);
+  KeepMoved(workspace->Folders.Blacklists, {{KeyOfPerson("carla@old.example"), "carla@next.example"},
+                                            {KeyOfPerson("carla@next.example"), "carla@new.example"}});
+  ask.Answer(Modal::Yes); // to the new one
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre("carla@old.example", "carla@new.example"));
+  ASSERT_EQ(list().GetCount(), 2);
+  const auto valuesOf = [&](int row) {
+    std::string values;
+    for (const char *column : {"Name", "Town", "Birthday", "Note", "Shop"})
+      values.append(list().Get(row).GetField(list().Fields().FindByCaption(column))).append("|");
+    return values;
+  };
+  EXPECT_EQ(valuesOf(0), "Diaz|||||");
+  EXPECT_EQ(valuesOf(1), "Vega|Ulm|1982-04-05|VIP|South|");
+}
+
 /// The line "Unsubscribe" comes into one of them only when that is sent.
 TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
