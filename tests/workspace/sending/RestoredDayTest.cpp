@@ -414,15 +414,21 @@ TEST_F(RestoredDay, NobodyGetsAMessageTwiceNorAfterSayingNo) {
     TSent &sent = campaigns[i];
     ASSERT_NO_FATAL_FAILURE(Open(sent));
     if (sent.isPlanned) sent.office->w->RoutingSessions.Ask();
-    WaitUntil([] { return false; }, 300);
-    const std::string name = "C" + std::to_string(i), about = sent.office->ask.About[name];
-    const bool isNamed = sent.isCancelled || about.find("no longer knows it") != about.npos ||
-                         about.find("\t...") != about.npos || Waits(*sent.office, name);
-    const std::lock_guard lock(mutex);
-    for (int person = people / 2; person < people - 1; ++person) // nobody of them says no
-      EXPECT_TRUE(isNamed || got.contains({static_cast<int>(i), Address(person)}) ||
-                  about.find(Address(person)) != about.npos)
-          << "nobody hears that " << Address(person) << " has no " << name;
+    const std::string name = "C" + std::to_string(i);
+    const auto unheard = [&] { // nobody of them says no
+      const std::string about = sent.office->ask.About[name];
+      std::vector<std::string> unnamed;
+      if (sent.isCancelled || about.find("no longer knows it") != about.npos || about.find("\t...") != about.npos ||
+          Waits(*sent.office, name))
+        return unnamed;
+      const std::lock_guard lock(mutex);
+      for (int person = people / 2; person < people - 1; ++person)
+        if (!got.contains({static_cast<int>(i), Address(person)}) && about.find(Address(person)) == about.npos)
+          unnamed.push_back(Address(person));
+      return unnamed;
+    };
+    EXPECT_TRUE(WaitUntil([&] { return unheard().empty(); }))
+        << "nobody hears that these have no " << name << ": " << testing::PrintToString(unheard());
   }
 }
 
