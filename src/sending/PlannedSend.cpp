@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -54,10 +55,22 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
   return all;
 }
 
-/// Subject: with the names of columns, as earlier versions made it.
-enum class Lines { Message, Subject, All };
+/// Subject and Charset: with the names of columns and that of the charset, as earlier versions made it.
+enum class Lines { Message, Charset, Subject, All };
+/// Nobody reads it, and a page may lose or change it whenever the message gets another one.
+static std::string WithoutCharset(std::string text) {
+  constexpr std::string_view name = "charset=";
+  for (size_t at = PosFromNoCase(name, text); at != text.npos; at = PosFromNoCase(name, text, at)) {
+    at += name.size();
+    const size_t begin = std::min(text.find_first_not_of("\"'", at), text.size());
+    text.erase(begin, std::min(text.find_first_of(" \t\r\n\"';/>", begin), text.size()) - begin);
+  }
+  return text;
+}
 /// `text`: what people read of it.
 static std::string DigestOf(const TSession &session, const TMessageSnapshot &message, std::string text, Lines lines) {
+  const bool isMessage = lines == Lines::Message || lines == Lines::Charset;
+  if (lines == Lines::Message) text = WithoutCharset(std::move(text));
   for (const auto &[name, value] : message.HeaderLines) {
     const int kind = HeaderIndex(name);
     const bool isProgram = kind == static_cast<int>(HeaderKind::XMailer);
@@ -77,11 +90,11 @@ static std::string DigestOf(const TSession &session, const TMessageSnapshot &mes
       text += '\0' + content.Text + (content.Inverted ? "!" : "");
       for (const TRegle &rule : content.Rules)
         text += '\0' + std::to_string(static_cast<int>(rule.Kind)) + (rule.And ? "&" : "|") +
-                (lines == Lines::Message ? "" : rule.Field) + "=" + rule.Value;
+                (isMessage ? "" : rule.Field) + "=" + rule.Value;
     }
     look(from);
   }
-  if (lines == Lines::Message) text = WithoutColumns(text);
+  if (isMessage) text = WithoutColumns(text);
   uint64_t digest = 14695981039346656037u; // FNV-1a
   // The campaign lies elsewhere on other computers, and a copy of it beside it.
   for (const char c : WithoutFolder(text, session.Campaign.Folder))
@@ -111,8 +124,8 @@ std::string DigestOfPlan(const TSession &session) { return DigestOfWords(session
 
 std::vector<std::string> DigestsOfMessage(const TSession &session) {
   const TMessageSnapshot message = MessageToSend(session);
-  return {DigestOfMessage(session), DigestOfWords(session, Lines::Subject), DigestOfPlan(session),
-          DigestOf(session, message, message.Html + '\0' + message.Text, Lines::All)};
+  return {DigestOfMessage(session), DigestOfWords(session, Lines::Charset), DigestOfWords(session, Lines::Subject),
+          DigestOfPlan(session), DigestOf(session, message, message.Html + '\0' + message.Text, Lines::All)};
 }
 
 std::string ServiceNameOfMessage(const TSession &session) {

@@ -40,6 +40,9 @@ protected:
     Editor().FindElements(element, [&](const std::vector<TEditorElement> &found) { id = found.at(0).Id; });
     EXPECT_TRUE(WaitUntil([&] { return id != 0; }));
     Editor().SelectElement(id);
+    bool isDone = false; // commands of the engine would overtake it
+    Editor().Ask("1", [&](const QVariant &) { isDone = true; });
+    EXPECT_TRUE(WaitUntil([&] { return isDone; }));
   }
   /// As a click does it.
   const TEditorElement &ChoosePicture() {

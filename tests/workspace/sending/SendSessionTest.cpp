@@ -2069,6 +2069,13 @@ TEST_F(SendSession, ATextThatAnEarlierVersionMadeMakesNoOtherMessage) {
   EXPECT_EQ(DigestOfMessage(*workspace), now);
 }
 
+TEST_F(SendSession, AnotherCharsetMakesNoOtherMessage) {
+  campaign().Content.SetSource("<meta charset=utf-8><p>Hello");
+  const std::string now = DigestOfMessage(*workspace);
+  campaign().Content.SetSource("<meta charset=ISO-8859-1><p>Hello");
+  EXPECT_EQ(DigestOfMessage(*workspace), now);
+}
+
 TEST_F(SendSession, AsManyTrackedLinksAsAllowed) {
   MakeList(1);
   Track(campaign(), 150, true);
