@@ -57,16 +57,18 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
 
 /// Subject and Charset: with the names of columns and that of the charset, as earlier versions made it.
 enum class Lines { Message, Charset, Subject, All };
-/// Nobody reads it, and a page may lose or change it whenever the message gets another one.
+/// Nobody reads it, and it is written anew whenever the message gets another one.
 static std::string WithoutCharset(std::string text) {
-  constexpr std::string_view name = "charset=";
+  constexpr std::string_view name = "charset=", tag = "<meta";
   for (size_t at = PosFromNoCase(name, text); at != text.npos; at = PosFromNoCase(name, text, at)) {
-    at += name.size();
-    const size_t begin = std::min(text.find_first_not_of("\"'", at), text.size());
-    text.erase(begin, std::min(text.find_first_of(" \t\r\n\"';/>", begin), text.size()) - begin);
+    const size_t begin = text.rfind('<', at), end = text.find('>', at);
+    const bool isTag = begin != text.npos && end != text.npos && EqualNoCase(text.substr(begin, tag.size()), tag);
+    if (isTag) text.erase(begin, end + 1 - begin);
+    at = isTag ? begin : at + name.size();
   }
   return text;
 }
+
 /// `text`: what people read of it.
 static std::string DigestOf(const TSession &session, const TMessageSnapshot &message, std::string text, Lines lines) {
   const bool isMessage = lines == Lines::Message || lines == Lines::Charset;
