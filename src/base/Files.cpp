@@ -46,6 +46,18 @@ private:
 
 [[noreturn]] void Fail(const std::string &path) { throw EFileError(path, errno); }
 
+/// Reads on from `length` until the file ends or nothing more fits in. Gives the new length.
+size_t Fill(std::string &content, size_t length, const THandle &handle, const std::string &path) {
+  while (length < content.size()) {
+    const ssize_t got = read(handle, content.data() + length, content.size() - length);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) Fail(path);
+    if (got == 0) break;
+    length += static_cast<size_t>(got);
+  }
+  return length;
+}
+
 /// The file that a chain of symbolic links leads to, whether it exists or not.
 std::string FollowLinks(std::string path) {
   for (int links = 0; links < 40; ++links) {
@@ -192,14 +204,10 @@ std::optional<std::string> ReadFileIfExists(const std::string &path) {
   content.reserve(static_cast<size_t>(info.st_size) + 1);
   PreferLargePages(content.data(), content.capacity());
   content.resize(static_cast<size_t>(info.st_size) + 1);
-  size_t length = 0;
-  for (;;) {
-    if (length == content.size()) content.resize(content.size() * 2 + 4096);
-    const ssize_t got = read(handle, content.data() + length, content.size() - length);
-    if (got < 0 && errno == EINTR) continue;
-    if (got < 0) Fail(path);
-    if (got == 0) break;
-    length += static_cast<size_t>(got);
+  size_t length = Fill(content, 0, handle, path);
+  while (length == content.size()) { // it has grown since
+    content.resize(content.size() * 2 + 4096);
+    length = Fill(content, length, handle, path);
   }
   content.resize(length);
   return content;
@@ -215,15 +223,7 @@ std::string ReadBeginning(const std::string &path, size_t most) {
   const THandle handle(path, O_RDONLY | O_NONBLOCK);
   if (handle < 0) Fail(path);
   std::string content(most, '\0');
-  size_t length = 0;
-  while (length < most) {
-    const ssize_t got = read(handle, content.data() + length, most - length);
-    if (got < 0 && errno == EINTR) continue;
-    if (got < 0) Fail(path);
-    if (got == 0) break;
-    length += static_cast<size_t>(got);
-  }
-  content.resize(length);
+  content.resize(Fill(content, 0, handle, path));
   return content;
 }
 

@@ -218,10 +218,10 @@ static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &me
   };
   std::vector<bool> latest;
   std::string letter;
-  for (const auto &[file, send] : sends)
-    if (std::ranges::find(message, send.Message) != message.end()) {
-      latest = roundOf(file);
-      letter = send.Letter;
+  for (const auto &send : sends)
+    if (isOfMessage(send)) {
+      latest = roundOf(send.first);
+      letter = send.second.Letter;
     }
   const auto isLetter = [&](const std::string &id) { // else it wasn't followed
     return id != "-" && id != ListLetter;

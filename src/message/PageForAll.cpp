@@ -79,11 +79,11 @@ bool IsLogin(std::string_view part) {
 std::string AddressWithoutLogin(std::string_view address) {
   const size_t scheme = address.find("://");
   if (!BeginsNoCase(address, "http") || scheme == address.npos) return std::string(address);
-  const size_t host = scheme + 3, path = std::min(address.find_first_of("/?#", host), address.size()),
-               login = address.substr(host, path - host).rfind('@');
-  std::string out(address.substr(0, host));
-  out += address.substr(login == address.npos ? host : host + login + 1,
-                        path - (login == address.npos ? host : host + login + 1));
+  const size_t begin = scheme + 3, path = std::min(address.find_first_of("/?#", begin), address.size());
+  std::string_view host = address.substr(begin, path - begin);
+  host.remove_prefix(host.rfind('@') + 1); // npos + 1 is 0
+  std::string out(address.substr(0, begin));
+  out += host;
   for (size_t at = path; at < address.size();) { // with the sign before each part
     const size_t end = std::min(address.find_first_of(";?&#", at + 1), address.size());
     const std::string_view part = address.substr(at, end - at);

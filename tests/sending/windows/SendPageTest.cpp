@@ -74,6 +74,12 @@ protected:
     EXPECT_EQ(workspace->Recipients.ImportText(text), count);
   }
 
+  void SendToServer() {
+    campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+      preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+    });
+  }
+
   /// As somebody types him into the list.
   void AddPerson(const std::string &address) {
     TDataList &list = campaign().Recipients;
@@ -238,11 +244,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
 /// Next month's newsletter is written over the last one, and somebody has come since.
 TEST_F(SendPage, AnotherMessageLeavesNobodyOutUnasked) {
   MakeList(3);
-  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
-    preferences.Smtp.Server = "localhost";
-    preferences.Smtp.Port = server.Port();
-    preferences.Smtp.Sender = "shop@example.org";
-  });
+  SendToServer();
   bool hasEnded = false;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
   TPerson person;
@@ -269,11 +271,7 @@ TEST_F(SendPage, AnotherMessageLeavesNobodyOutUnasked) {
 
 TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   MakeList(3);
-  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
-    preferences.Smtp.Server = "localhost";
-    preferences.Smtp.Port = server.Port();
-    preferences.Smtp.Sender = "shop@example.org";
-  });
+  SendToServer();
   server.OnRecipient = [](const std::string &address) { return address == "a1@x.example" ? "550 5.1.1 Unknown" : ""; };
   bool hasEnded = false;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
@@ -485,9 +483,7 @@ TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {
 
 TEST_F(SendPage, ALinkOfTheChecklistOpensThePlaceToMend) {
   MakeList(1);
-  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
-    preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
-  });
+  SendToServer();
   std::vector<std::string> wanted;
   QObject::connect(&*page, &TMainPage::PageWanted, [&](const std::string &name, const std::string &tab) {
     wanted = {name, tab};
@@ -516,9 +512,7 @@ TEST_F(SendPage, ThePresentSessionIsOpenWhateverTheClockSaidBefore) {
   workspace->Program.CheckList = 0;
   campaign().History.Nodes = {{0, "All"}, {1, "2099-12-31"}, {2, "Begun"}, {3, "1 sent"}};
   MakeList(1);
-  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
-    preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
-  });
+  SendToServer();
   bool hasEnded = false;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
   page->ShowTab("tsTestOrSend");
