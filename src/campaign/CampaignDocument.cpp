@@ -12,6 +12,7 @@
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
 #include "data/RowsWhere.h"
+#include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
@@ -641,6 +642,19 @@ void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
     DeleteFile(folder + file);
   for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures, CampaignFolder::Sessions})
     DelTree(folder + part);
+}
+
+static std::string DigestOfWords(const TMessageContent &content) {
+  return StringToMD5(content.GetSource() + '\0' + content.GetText() + '\0' + content.HeaderInfos.Subject);
+}
+
+std::string TCampaignDocument::SentByOriginal() const {
+  const std::vector<std::string> copied = ParseTokens(Preferences.CopiedMessage, " ");
+  return copied.size() == 2 && copied[0] == DigestOfWords(Content) ? copied[1] : "";
+}
+
+void TCampaignDocument::NoteOriginal(const std::string &sent) {
+  Preferences.CopiedMessage = sent.empty() ? "" : DigestOfWords(Content) + " " + sent;
 }
 
 void TCampaignDocument::FollowAgain() {

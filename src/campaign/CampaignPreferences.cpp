@@ -128,6 +128,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("Others", "SentFor", p.SentFor, "");
   ini.Field("Others", "PeopleOf", p.PeopleOf, p.SentFor); // an older program has written to them
   ini.Field("Others", "MessageOf", p.MessageOf, p.SentFor);
+  ini.Field("Others", "CopiedMessage", p.CopiedMessage, "");
   ini.Field("Others", "MessageGiven", p.IsMessageGiven, false);
   ini.Field("Others", "SigID", p.SignatureId, TCampaignPreferences::NoId);
   ini.Field("Others", "WCID", p.WebCopyId, TCampaignPreferences::NoId);

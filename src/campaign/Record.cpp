@@ -163,6 +163,13 @@ std::vector<std::string> DigestsSentIn(const std::string &folder) {
   return {messages.begin(), messages.end()};
 }
 
+std::string LastMessageSentIn(const std::string &folder) {
+  std::pair<std::string, std::string> last; // their ids begin with the time
+  for (const std::string &path : FilesOf(folder))
+    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) last = std::max(last, {head[0], head[4]});
+  return last.second;
+}
+
 int64_t LastBegun(const TRecordPlaces &places) {
   int64_t last = 0;
   for (const std::string &path : FilesOf(places.Shared))

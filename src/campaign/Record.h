@@ -72,6 +72,8 @@ std::string SizesOfRecord(const TRecordPlaces &places);
 std::set<std::string> ComputersOf(const std::string &folder);
 /// The digests of the messages that were sent.
 std::vector<std::string> DigestsSentIn(const std::string &folder);
+/// The latest of them; empty without one.
+std::string LastMessageSentIn(const std::string &folder);
 /// When a program last began to add to it, by its own clock: seconds since 1970. Throws EFileError.
 int64_t LastBegun(const TRecordPlaces &places);
 /// Of all campaigns that this message was sent with, by one of its digests: their ids.

@@ -91,8 +91,14 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
   return people;
 }
 
+/// Somebody may have corrected the original after its send: in an unchanged copy that is one more wording.
+static std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message) {
+  if (std::string sent = session.Campaign.SentByOriginal(); !sent.empty()) message.push_back(std::move(sent));
+  return WordingsOf(session.Folders.Campaigns, std::move(message));
+}
+
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
-  const std::vector<std::string> message = WordingsOf(session.Folders.Campaigns, DigestsOfMessage(session));
+  const std::vector<std::string> message = InAllWordings(session, DigestsOfMessage(session));
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   std::unordered_set<std::string> people;
   if (!records.empty())
@@ -110,7 +116,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &digests,
                                             bool areMarked) {
   const TCampaign &campaign = session.Campaign;
-  const std::vector<std::string> message = WordingsOf(session.Folders.Campaigns, digests);
+  const std::vector<std::string> message = InAllWordings(session, digests);
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   if (!campaign.Record || records.empty()) return {};
   std::vector<std::string> keys;
@@ -178,7 +184,7 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const
 std::vector<std::string> CampaignsWithMessage(const TSession &session) {
   const std::string &campaigns = session.Folders.Campaigns;
   const std::vector<std::string> records =
-      RecordsWithMessage(campaigns, WordingsOf(campaigns, DigestsOfMessage(session)));
+      RecordsWithMessage(campaigns, InAllWordings(session, DigestsOfMessage(session)));
   std::vector<std::string> names;
   for (const TCampaignFolder &folder : CampaignFolders(campaigns))
     if (std::ranges::find(records, folder.RecordId) != records.end()) names.push_back(folder.Name);

@@ -804,7 +804,8 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
         DeleteFile(folder + std::string(GivenPeopleFile));
       WriteFile(folder + CampaignFile::Journal, "");
       const TReachedPeople people = document.Reached;
-      const std::string id = document.Id;
+      const std::string id = document.Id, sent = id.empty() ? "" : LastMessageSentIn(document.RecordPlaces().Shared),
+                        former = document.SentByOriginal(); // a copy of an unchanged copy
       document.ForgetSending();
       if (reached == Reached::Keep) { // they write to the same people
         document.Id = id;
@@ -817,6 +818,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       }
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
+      document.NoteOriginal(sent.empty() ? former : sent);
       made = document.Save(folder, w_.Ask);
       document.ClearUnusedFromHtmlCacheIncluded(folder);
     });

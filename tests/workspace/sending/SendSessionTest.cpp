@@ -362,6 +362,24 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
 }
 
+TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSince) {
+  MakeList(3);
+  campaign().Content.SetBoth("<p>Hello</p>", "Hello");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  campaign().Content.SetBoth("<p>Hello all</p>", "Hello all");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  for (const char *name : {"Copy", "Copy of the copy"}) {
+    ask.AnswerText(name);
+    ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "") << name;
+    EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(0)), HasSubstr(Address(2))));
+  }
+  campaign().Content.SetBoth("<p>Summer</p>", "Summer");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Reached().size(), 6U);
+}
+
 /// Somebody stops a send, corrects a word and sends the rest. Next month's newsletter in the same campaign is another message.
 TEST_F(SendSession, ACopyLeavesOutWhoHasTheMessageInAnotherWording) {
   MakeList(4);
