@@ -56,7 +56,7 @@ int CountOfEarlierMessages(const TSession &session) {
                           email = list.GetFieldByContent(ContentKind::Email);
                 people = CountWhere(list.Rows(), [&](const TRow &row) {
                   return ReadSentState(row.GetField(sent)) == SentState::Sent &&
-                         !have.contains(KeyOfAddress(row.GetField(email), list));
+                         have.insert(KeyOfAddress(row.GetField(email), list)).second; // who stands there twice is one
                 });
               });
   return people;

@@ -227,6 +227,7 @@ void TCampaignWatch::LookAtRecord() {
     const QScopedValueRollback looking(isLooking_, true);
     if (TellReachedTwice(w_, twice_)) emit w_.Sending.HistoryChanged();
   }
+  if (isPenPutOff_ || putOff_) return; // whom others include again gets their version
   if (looksAtRecord_++ % LooksForRecord) return;
   try {
     const TRecordPlaces places = w_.Campaign.RecordPlaces();

@@ -789,6 +789,18 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   });
 }
 
+/// Somebody else has included everybody again since, for another message. This version remembers by itself whom it has reached.
+static void KeepReached(TCampaignDocument &version) {
+  TRecord record(version.RecordPlaces());
+  record.Read();
+  const std::vector<std::string> people = version.Reached.Received();
+  const auto freed = std::ranges::count_if(
+      people, [&](const std::string &key) { return record.StateOf(key) == TRecord::State::Freed; });
+  if (2 * freed <= std::ssize(people)) return; // some were to get it again
+  version.Id = NewRecordId();
+  TRecord(version.RecordPlaces()).Add(people);
+}
+
 bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
                           const std::function<void()> &copyFiles, Reached reached) {
   bool made = false;
@@ -810,6 +822,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       if (reached == Reached::Keep) { // they write to the same people
         document.Id = id;
         (document.Reached = people).Restore(document.Recipients);
+        KeepReached(document);
       } else {
         // Whoever stood in earlier lists has got nothing from the copy, and may be another customer's.
         if (document.Preferences.AutoUpdate.empty()) document.Renewed.clear();

@@ -7,6 +7,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
+#include "sending/SentFlags.h"
 #include "sending/SessionHistory.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
@@ -183,6 +184,28 @@ TEST_F(CampaignWatch, ASyncToolThatReplacesWhatWasSavedHereIsAskedAbout) {
     copy(elsewhere, folder);
     EXPECT_EQ(workspace->Watch.Look(), Found::Taken) << "who has had it may change it";
   }
+}
+
+/// Ann writes the next newsletter over the one that Bob is still correcting.
+TEST_F(CampaignWatch, AVersionStaysSentWhenAColleagueIncludesEverybodyAgain) {
+  std::vector<std::string> people;
+  for (const TRow row : Campaign().Recipients.Rows())
+    people.push_back(
+        KeyOfAddress(row.GetField(Campaign().Recipients.GetFieldByContent(ContentKind::Email)), Campaign().Recipients));
+  TSendRecord(Campaign().RecordPlaces(), "", "April").Write(people, MessageFate::Arrived);
+  for (TWorkspace *program : {&*workspace, &other}) ASSERT_TRUE(program->Recipients.EmailsDbMerge());
+  ASSERT_EQ(other.Campaign.SentCount(), 3);
+  other.Campaign.Content.SetText("April, corrected");
+  EmailsDbClear(Campaign());
+  Campaign().Content.SetText("May");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ask.Answer(Modal::Yes); // "New campaign with my version"
+  ask.AnswerText("Mine");
+  EXPECT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_EQ(other.Campaign.Folder, Folder("Mine"));
+  EXPECT_EQ(other.Campaign.SentCount(), 3);
+  workspace->Watch.Look();
+  EXPECT_EQ(Campaign().SentCount(), 0);
 }
 
 TEST_F(CampaignWatch, OnePersonWritesAtATime) {

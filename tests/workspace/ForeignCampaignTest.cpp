@@ -73,6 +73,7 @@ constexpr TSaying settings_[] = {
     {"Others/SentFor", "x.example", Does::TakesIt},
     {"Others/PeopleOf", "x.example", Does::TakesIt},
     {"Others/MessageOf", "x.example", Does::TakesIt}, // all of it is asked about
+    {"Others/CopiedMessage", "00 1", Does::TakesIt},  // who has it already is asked about
     {"Others/MessageGiven", "0", Does::SaysSo},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
     {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeBounces"},

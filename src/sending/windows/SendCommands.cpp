@@ -67,7 +67,8 @@ bool TSendCommands::MayLeaveOutEarlier() {
     if (people == 0) return true;
     const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSendOtherMessage", people),
                                      .caption = Loc("qsDialogCaptionAttention"),
-                                     .acts = {"qsSendToOthers", "qsSendToEverybody"}});
+                                     .acts = {"qsSendToOthers", "qsSendToEverybody"},
+                                     .enterLeaves = true}); // pressed twice on "Send"
     return act == "qsSendToEverybody" ? w_.Recipients.EmailsDbMerge() && IncludeAgain(WhoHasThisMessage(w_))
                                       : act.has_value();
   } catch (const ETovarelle &error) {
