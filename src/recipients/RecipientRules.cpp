@@ -16,7 +16,9 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <ranges>
+#include <functional>
+#include <iterator>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -126,9 +128,27 @@ bool AreOnePerson(const TRow &one, const TRow &other, const std::vector<int> &fi
   return ShareFirstName(one, other) && (numbers.empty() || !MayBeOthers(one, other));
 }
 
+/// "A. Berg" for "Anna Berg", "Hauptstr. 5" for "Hauptstraße 5", and "-" for anything: it tells nothing new.
+bool IsShortFor(std::string_view value, std::string_view known) {
+  const auto wordsOf = [](std::string_view text) {
+    std::vector<std::string> words;
+    for (const std::string &word : ParseTokens(text, " .,;-?/")) AppendCompared(words.emplace_back(), word);
+    return words;
+  };
+  const std::vector<std::string> words = wordsOf(value), full = wordsOf(known);
+  auto at = full.begin();
+  return std::ranges::all_of(words, [&](const std::string &word) {
+    const bool isNumber = word.find_first_of("0123456789") != word.npos;
+    at = std::find_if(at, full.end(),
+                      [&](const std::string &other) { return isNumber ? other == word : other.starts_with(word); });
+    return at != full.end() && (++at, true);
+  });
+}
+
 } // namespace
 
 bool TellsMore(const TRow &later, const TRow &earlier, int email) {
+  if (later.Id() < earlier.Id()) return !TellsMore(earlier, later, email); // somebody has sorted the list
   int more = 0;
   bool isSame = true;
   for (int field = 0; field < later.GetfieldCount(); ++field) {
@@ -158,23 +178,41 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const T
   const auto isSaid = [&](const TRow &row, int field) {
     return field != email && !list.Fields()[field].IsOwn() && !row.IsEmptyField(field);
   };
-  std::vector<std::pair<TRow, TRow>> copies;
+  std::vector<std::pair<TRow, TRow>> copies, people, former;
+  const TDataList before = list;
   list.BeginUpdate();
   for (const TRow &row : going) {
     const auto found = staying.find(keyOf(row));
     if (found != staying.end() && found->second) copies.emplace_back(row, found->second);
   }
-  for (const auto &[row, other] : std::views::reverse(copies)) { // later rows have newer values
+  std::ranges::sort(copies, std::greater(), [](const auto &copy) { return copy.first.Id(); });
+  std::set<std::pair<TRowId, int>> latest;  // what rows that stay have from the last one that says it
+  for (const auto &[row, other] : copies) { // later rows have newer values
     std::vector<int> both, missing;
     for (int field = 0; field < row.GetfieldCount(); ++field)
       if (isSaid(row, field)) (isSaid(other, field) ? both : missing).push_back(field);
-    if (missing.empty()) continue;
     if (moved.contains(row.Id()) ? HaveOtherNames(row, other) || HaveOtherFirstNames(row, other)
                                  : !AreOnePerson(row, other, both))
       continue;
-    for (const int field : missing) other.SetField(field, std::string(row.GetField(field)));
+    for (const int field : missing) {
+      other.SetField(field, std::string(row.GetField(field)));
+      latest.emplace(other.Id(), field);
+    }
+    if (row.Id() > other.Id() && !moved.contains(row.Id())) people.emplace_back(row, other);
   }
-  KeepRefusals(copies, SoundsLikeNo); // whoever reads that mailbox
+  for (const auto &[row, other] : people) // once it is clear who is who: their names may change
+    for (int field = 0; field < row.GetfieldCount(); ++field) {
+      const std::string value(row.GetField(field));
+      if (!isSaid(row, field) || latest.contains({other.Id(), field})) continue;
+      if (!HaveSameValue(row, other, field)) {
+        if (IsShortFor(value, other.GetField(field))) continue;
+        other.SetField(field, value);
+        if (former.empty() || former.back().second != other) former.emplace_back(TRow(before, other.Id()), other);
+      }
+      latest.emplace(other.Id(), field);
+    }
+  std::ranges::move(former, std::back_inserter(copies)); // what says no there stays, too
+  KeepRefusals(copies, SoundsLikeNo);                    // whoever reads that mailbox
   list.EndUpdate();
 }
 

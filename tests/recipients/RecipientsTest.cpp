@@ -69,6 +69,25 @@ TEST_F(Recipients, WhoMarriesOrMovesKeepsWhatOnlyTheFormerRowSays) {
   EXPECT_THAT(Values("Bon"), ElementsAre("V1", "V2", "", "")) << "relatives and colleagues share an address";
 }
 
+TEST_F(Recipients, TheRowThatStaysHasTheLatestValuesOfItsPerson) {
+  const std::string people = "Email\tKundennr\tVorname\tNachname\tTel\tBon\tNewsletter\r\n"
+                             "a@x.example\t1\tAnna\tBerg\t030\tV1\tnein\r\n"
+                             "a@x.example\t1\tAnna\tSommer\t040\t\tja\r\na@x.example\t1\tA.\tWinter\t-\t\t\r\n"
+                             "b@x.example\t2\tBen\tCole\t050\tV2\tja\r\nb@x.example\t2\tBea\tOrr\t060\t\tja\r\n";
+  for (const bool isSorted : {false, true}) {
+    Open(people);
+    if (isSorted) List().Rows().Sort(Field("Nachname"), CompareType::ByType, false);
+    recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+    ask.Answer(Modal::Yes);
+    recipients.DeleteMarked(recipients.View);
+    EXPECT_THAT(Values("Nachname"), testing::UnorderedElementsAre("Winter", "Cole")) << "Bea is somebody else";
+    EXPECT_THAT(Values("Vorname"), testing::UnorderedElementsAre("Anna", "Ben"));
+    EXPECT_THAT(Values("Tel"), testing::UnorderedElementsAre("040", "050"));
+    EXPECT_THAT(Values("Bon"), testing::UnorderedElementsAre("V1", "V2"));
+    EXPECT_THAT(Values("Newsletter"), testing::UnorderedElementsAre("nein", "ja"));
+  }
+}
+
 TEST_F(Recipients, ANoOutlivesTheCopyThatSaysIt) {
   const std::string people = "Email\tNom\tVille\tNewsletter\tNotes\r\nann@x.example\tAnn\t\tnein\t\r\n"
                              "ANN@x.example\tAnn\tLyon\tja\tvip\r\nbob@x.example\tBob\t\tja\tno more mails please\r\n"
