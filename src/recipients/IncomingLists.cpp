@@ -186,9 +186,10 @@ int TIncomingLists::ImportText(const std::string &text) {
   }
 }
 
-TIncomingLists::ImportMode TIncomingLists::AddorReplaceDests() {
+TIncomingLists::ImportMode TIncomingLists::AddorReplaceDests(int count) {
   if (!List().GetCount()) return ImportMode::Replace;
-  const TAct act = AskAct(ask_, {.text = Loc("qsReplaceOrAddDests"),
+  const std::string people = count ? LocFormat("qsRecipientsToImport", count) + "|" : "";
+  const TAct act = AskAct(ask_, {.text = people + Loc("qsReplaceOrAddDests"),
                                  .caption = Loc("qsDialogCaptionAttention"),
                                  .acts = {"qsComplete", "qsReplace"},
                                  .destroys = true});

@@ -32,9 +32,9 @@ public:
   /// Set by the window that has these dialogs; without them nobody is asked.
   TRecipientDialogs *Dialogs = nullptr;
 
-  /// What becomes of this list when another comes in. An empty one asks nothing.
+  /// What becomes of this list when another comes in. An empty one asks nothing. `count`: of the people who come, when that is known.
   enum class ImportMode { Replace, Complete, Cancel };
-  ImportMode AddorReplaceDests();
+  ImportMode AddorReplaceDests(int count = 0);
   /// The other list takes the place of this one. The number of recipients, -1 when nothing was imported.
   int ReplaceWith(TImportedList imported);
   /// Its people are added to this one, and the person says which columns fill which. The number of new rows, -1 when

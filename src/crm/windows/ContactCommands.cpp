@@ -346,7 +346,7 @@ void TContactCommands::Export() {
     if (!workspace_.Campaigns.NewCampaignCommand(TCampaigns::CopiedPeople::Nobody)) return;
     added = recipients.ReplaceWith(std::move(people));
   } else if (workspace_.Campaigns.DirtyWork()) {
-    const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
+    const TRecipients::ImportMode mode = recipients.AddorReplaceDests(people.List.GetCount());
     workspace_.Blacklists.ShowFates(); // what has come back from a former address goes to the new one
     people.Moved = moved;
     if (mode == TRecipients::ImportMode::Complete) {

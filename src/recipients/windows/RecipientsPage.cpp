@@ -301,8 +301,8 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
   if (!workspace.Campaign.IsOpen()) return;
   emit PageWanted("nbpDestinataires", "tsDestinataires");
   TRecipients &recipients = workspace.Recipients;
-  // Who chooses among the account's lists may find none, or lack its password.
-  const bool asksLater = source == RecipientSource::MailingLists;
+  // Whoever chooses a list may find none. A database is asked only for the columns that are wanted.
+  const bool asksLater = source != RecipientSource::Sql;
   TRecipients::ImportMode mode = asksLater ? TRecipients::ImportMode::Replace : recipients.AddorReplaceDests();
   if (mode == TRecipients::ImportMode::Cancel) return;
   const TFlagged importing(workspace.Flags, AppFlag::Importing);
@@ -311,7 +311,7 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
                                       .Start = workspace.Campaign.Preferences.LastImportFile,
                                       .Replaces = mode == TRecipients::ImportMode::Replace});
   if (!list) return;
-  if (asksLater) mode = recipients.AddorReplaceDests();
+  if (asksLater) mode = recipients.AddorReplaceDests(list->List.GetCount());
   if (mode == TRecipients::ImportMode::Cancel) return;
   const std::string saidNo = list->SaidNo, from = list->Source;
   if ((mode == TRecipients::ImportMode::Replace ? recipients.ReplaceWith(std::move(*list))

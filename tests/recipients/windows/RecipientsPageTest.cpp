@@ -86,6 +86,18 @@ TEST_F(RecipientsPage, AFileIsDropped) {
   EXPECT_THAT(ask.Asked.at(0), HasSubstr("only the first file, \"list.csv\""));
 }
 
+TEST_F(RecipientsPage, AFileIsChosenBeforeTheQuestionWhetherItReplacesTheList) {
+  Open(People);
+  workspace.Sources.Add(RecipientSource::Text, {.Read = [&](const TListRequest &) {
+                          EXPECT_THAT(ask.Asked, IsEmpty());
+                          return std::optional(RecipientsTextImport("Email\na@x.example\nb@x.example\n", "July"));
+                        }});
+  ask.Asked.clear();
+  ask.Answer(Modal::Cancel);
+  page->DestImportAddOrReplace(RecipientSource::Text);
+  EXPECT_THAT(ask.Asked, ElementsAre(LocFormat("qsRecipientsToImport", 2) + "|" + Loc("qsReplaceOrAddDests")));
+}
+
 TEST_F(RecipientsPage, AnOnlineListIsChosenBeforeTheQuestionWhetherItReplacesTheOther) {
   Open(People);
   bool isChosen = false;
