@@ -223,12 +223,16 @@ std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const 
 
 /// `which` tells whom it is about. Enter means No.
 bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
-  const int sent = List().GetFieldByContent(ContentKind::Sent);
-  const bool haveReceived = std::ranges::any_of(rows, [&](const TRow &row) {
+  const int sent = List().GetFieldByContent(ContentKind::Sent), md5 = List().GetFieldByContent(ContentKind::Md5);
+  std::set<std::string, std::less<>> received; // keys
+  for (const TRow &row : rows) {
     const SentState state = ReadSentState(row.GetField(sent));
-    return state == SentState::Sent || state == SentState::Abuse; // whose message came back has none
-  });
-  const char *question = haveReceived ? questionIfSent : "qsDeleteThem";
+    if (state == SentState::Sent || state == SentState::Abuse) // whose message came back has none
+      received.emplace(row.GetField(md5));
+  }
+  if (!received.empty() && markedCopies_) // of copies one row stays
+    for (const TRow &row : OtherRowsOf(rows)) received.erase(std::string(row.GetField(md5)));
+  const char *question = received.empty() ? "qsDeleteThem" : questionIfSent;
   const bool isBeingSent = TSendRecord::IsInUse(campaign_.RecordPlaces()); // by a colleague, with the list as it was
   const std::string about = which + (isBeingSent ? "||" + Loc("qsDeleteWhileSent") : "");
   const char *const between = about.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs

@@ -361,6 +361,19 @@ TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
   EXPECT_FALSE(FileExists(folder + CampaignFile::Reached));
 }
 
+TEST_F(Recipients, DeletingCopiesOfReachedPeopleFrightensNobody) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\na@x.example\t1\r\nb@x.example\t1\r\n");
+  const auto warns = [&] {
+    ask.Answer(Modal::No);
+    recipients.DeleteMarked(recipients.View);
+    return ask.Asked.back().find(Loc("qsDeleteSentFromMarked")) != std::string::npos;
+  };
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+  EXPECT_FALSE(warns());
+  recipients.View.Mark(List().Get(2), true);
+  EXPECT_TRUE(warns());
+}
+
 TEST_F(Recipients, WhoDeletesPeopleWhileAColleagueSendsHearsThatTheyGetIt) {
   Open("Email\r\na@x.example\r\nb@x.example\r\n");
   const auto remove = [&] {
@@ -695,7 +708,7 @@ TEST_F(Recipients, ImportedSentFlagsMayBeThoseOfAnotherCampaign) {
   Open("Email\tEnvoyé\r\na@x.example\t1\r\n");
   ask.Asked.clear();
   recipients.SrcSelectText(results);
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("and to whom nothing will be sent: 1.|\ta@x.example"))) << "its own";
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("don't get it a second time: 1.|\ta@x.example"))) << "its own";
   recipients.List().Clear();
   recipients.SrcSelectText(File("l.csv", "Email;Envoyé\nc@x.example;12/03/2024\nd@x.example;\n"));
   EXPECT_THAT(Values("Field_Envoyé"), ElementsAre("12/03/2024", ""));

@@ -887,7 +887,7 @@ TEST_F(WhoIsWho, WhoseMistypedAddressWasCorrectedIsProposedToBeWrittenTo) {
                                           return text.find(std::string(address) + " (" + former + ")") != text.npos;
                                         }),
                   isMistyped || (!isNumbered && !isOwn));
-        const auto isNamed = AllOf(HasSubstr("nothing will be sent"), HasSubstr(address));
+        const auto isNamed = AllOf(HasSubstr("a second time"), HasSubstr(address));
         EXPECT_THAT(ask.Asked,
                     isMistyped ? Matcher<std::vector<std::string>>(Not(Contains(isNamed))) : Contains(isNamed));
       }
