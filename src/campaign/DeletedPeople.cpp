@@ -7,6 +7,8 @@
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
 
+static constexpr char LeftOutMark = '!'; // older programs know nobody by such a key
+
 TDeletedKeys DeletedPeople(const std::string &campaignFolder) {
   TDeletedKeys people;
   for (const std::string &line :
@@ -39,4 +41,20 @@ void NoteDeleted(const TCampaignDocument &campaign, std::span<const TRow> rows) 
         !address.empty())
       keys.insert(lowercaseStringToMd5(address));
   NoteDeleted(campaign.Folder, campaign.Content.HeaderInfos.FromMail, keys);
+}
+
+TDeletedKeys PeopleLeftOut(const std::string &campaignFolder) {
+  TDeletedKeys people;
+  for (const auto &[key, sender] : DeletedPeople(campaignFolder))
+    if (key.starts_with(LeftOutMark)) people.emplace(key.substr(1), sender);
+  return people;
+}
+
+void SetPeopleLeftOut(const std::string &campaignFolder, const TDeletedKeys &people) try {
+  if (campaignFolder.empty() || people == PeopleLeftOut(campaignFolder)) return;
+  TDeletedKeys all = DeletedPeople(campaignFolder);
+  std::erase_if(all, [](const auto &person) { return person.first.starts_with(LeftOutMark); });
+  for (const auto &[key, sender] : people) all.emplace(LeftOutMark + key, sender);
+  WriteFile(campaignFolder + CampaignFile::Deleted, DeletedPeopleText(all));
+} catch (const EFileError &) { // as above
 }

@@ -3,6 +3,8 @@
 //
 // "Recipients/Deleted.txt" has a line for each: the key, and behind a tab the address that the campaign was sent from then. An
 // agency copies it for another customer, whose archive tells nothing of these. The file of an older program names no sender.
+//
+// Whom somebody has deleted there himself has a second line, with "!" before the key: a list that brings him back asks first.
 #pragma once
 #include "data/RowList.h"
 #include <set>
@@ -20,3 +22,8 @@ std::string DeletedPeopleText(const TDeletedKeys &people);
 void NoteDeleted(const std::string &campaignFolder, const std::string &sender, const std::set<std::string> &keys);
 /// Rows of its list that are about to go.
 void NoteDeleted(const TCampaignDocument &campaign, std::span<const TRow> rows);
+
+/// Whom somebody has deleted himself, and who hasn't come back since.
+TDeletedKeys PeopleLeftOut(const std::string &campaignFolder);
+/// These, and nobody else any more.
+void SetPeopleLeftOut(const std::string &campaignFolder, const TDeletedKeys &people);

@@ -28,6 +28,7 @@ struct TImportedList {
   std::vector<TMovedPerson> Moved;      // by the keys of their former addresses
   std::vector<TNamesake> Namesakes;     // none of those
   std::vector<TMovedPerson> Successors; // to the addresses of others
+  std::vector<std::string> LeftOut;     // addresses of people who were deleted before, and don't come in
   std::vector<TMovedPerson> Again;      // who gets a message at his new address, too, as the person has said
   int UnevenRows = 0;                   // with more fields than the first line
   std::string FirstUneven;              // its line in the file, and whose it is

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/FirstSending.h"
 #include "campaign/Record.h"
 #include "campaign/RowAddress.h"
@@ -19,6 +20,7 @@
 #include "recipients/RenewedPeople.h"
 #include "recipients/SameValues.h"
 #include "shared/Acts.h"
+#include "shared/Ciphers.h"
 #include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -115,7 +117,8 @@ TListHistory::TBeside TIncomingLists::Source(std::vector<std::string> moved) {
     const TCampaignPreferences &now = campaign_.Preferences;
     const bool wereReached = std::exchange(*areReached, true); // the step follows, or its return
     return [this, file = now.LastImportFile, since = now.PeopleSince, owners = now.PeopleOf, tables = now.AutoUpdate,
-            renewed = campaign_.Renewed, moved, areReached, wereReached] {
+            renewed = campaign_.Renewed, moved, areReached, wereReached, leftOut = LeftOut()()] {
+      leftOut();
       *areReached = wereReached;
       if (!moved.empty() && wereReached) campaign_.Reached.ReachElsewhere(List(), moved);
       if (!wereReached) campaign_.Reached.Free(List(), moved);
@@ -127,6 +130,12 @@ TListHistory::TBeside TIncomingLists::Source(std::vector<std::string> moved) {
         settings.AutoUpdate = tables;
       });
     };
+  };
+}
+
+TListHistory::TBeside TIncomingLists::LeftOut() {
+  return [this] {
+    return [this, people = PeopleLeftOut(campaign_.Folder)] { SetPeopleLeftOut(campaign_.Folder, people); };
   };
 }
 
@@ -345,6 +354,7 @@ int TIncomingLists::Complete(TImportedList imported) {
                              [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
+    if (!SettleDeleted(imported)) return -1;
     if (!imported.NeedsAddress) // contacts say it themselves
       FindMoved(imported, AllStay);
     if (!AskAboutNamesakes(imported, campaign_.Reached)) return -1;
@@ -433,6 +443,63 @@ void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
       imported.Namesakes.push_back({key, std::string(former == addresses.end() ? "" : former->second), address});
     }
   });
+}
+
+/// Whom somebody has deleted here himself doesn't come back unseen. False when nobody is to come in, or the person doesn't say.
+bool TIncomingLists::SettleDeleted(TImportedList &imported) {
+  TDeletedKeys deleted = PeopleLeftOut(campaign_.Folder);
+  const std::string company = CompanyOf(Trim(campaign_.Content.HeaderInfos.FromMail));
+  std::erase_if(deleted, [&](const auto &person) { // an agency's copy: who has said no to one hasn't to another
+    return !company.empty() && !person.second.empty() && CompanyOf(person.second) != company;
+  });
+  if (deleted.empty() || imported.ComesWithMessage) return true;
+  TDataList &list = imported.List;
+  std::vector<std::string> people, names;
+  std::vector<TRow> rows;
+  RunLong("qsCorrectingAddresses", list.GetCount(), [&, before = List()](TProgress *) {
+    std::unordered_set<std::string_view> keys;
+    for (const auto &[key, sender] : deleted) keys.insert(key);
+    std::unordered_set<std::string> present; // typed again, say
+    const int email = list.GetFieldByContent(ContentKind::Email),
+              emailBefore = before.GetFieldByContent(ContentKind::Email);
+    for (const TRow row : before.Rows()) present.insert(LowerText(TrimView(row.GetField(emailBefore))));
+    std::unordered_set<std::string> known;
+    for (const TRow row : list.Rows())
+      if (std::string address = LowerText(TrimView(row.GetField(email)));
+          keys.contains(lowercaseStringToMd5(address)) && !present.contains(address)) {
+        rows.push_back(row);
+        if (!known.insert(std::move(address)).second) continue;
+        people.emplace_back(TrimView(row.GetField(email)));
+        std::string name;
+        for (const int field : list.Fields().OfNames()) name.append(row.GetField(field)).append(" ");
+        names.push_back(people.back() + (TrimView(name).empty() ? "" : " (" + Trim(name) + ")"));
+      }
+  });
+  const bool isWhole = std::ssize(rows) == list.GetCount();
+  if (people.empty() || (isWhole && !List().GetCount())) return true; // the list comes anew
+  const TAct act = AskAct(ask_, {.text = LocFormat("qsDeletedReturn", names.size(), AllNamesOf(names)),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .acts = {"qsDeletedStayOut", "qsDeletedComeBack"}});
+  if (act == "qsDeletedStayOut") {
+    list.SetFlagOfAll(RowFlag::ToDelete, false);
+    for (const TRow &row : rows) row.SetFlag(RowFlag::ToDelete, true);
+    list.Rows().PackToDelete();
+    imported.LeftOut = std::move(people);
+  }
+  return act && list.GetCount() > 0;
+}
+
+/// Nobody is asked about them twice.
+void TIncomingLists::ForgetReturned() {
+  TDeletedKeys deleted = PeopleLeftOut(campaign_.Folder);
+  if (deleted.empty()) return;
+  RunLong("qsCorrectingAddresses", List().GetCount(), [&, list = List()](TProgress *) {
+    std::unordered_set<std::string> present;
+    for (const TRow row : list.Rows())
+      present.insert(lowercaseStringToMd5(TrimView(row.GetField(list.GetFieldByContent(ContentKind::Email)))));
+    std::erase_if(deleted, [&](const auto &person) { return present.contains(person.first); });
+  });
+  SetPeopleLeftOut(campaign_.Folder, deleted);
 }
 
 /// At the former address, and not at this one.
@@ -565,6 +632,12 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
     campaign_.Renewed = people.Text();
   }
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
+  if (infos.IsPresent() && !imported.LeftOut.empty()) { // the next refresh leaves them out, too
+    TRenewedPeople people(campaign_.Renewed);
+    for (const std::string &address : imported.LeftOut) people.Add(KeyOfAddress(address, List()), false, number);
+    campaign_.Renewed = people.Text();
+  }
+  ForgetReturned();
 }
 
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo) {
@@ -853,6 +926,7 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
     ShareSentFlags(list);
     MarkUnusableAddresses(list);
   });
+  if (!SettleDeleted(imported)) return false;
   FindMoved(imported);
   if (!imported.ComesWithMessage && !AskAboutForeignFlags(list)) return false;
   const bool startsAnew = results_ == OldResults::Delete;

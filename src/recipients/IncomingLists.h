@@ -72,6 +72,8 @@ protected:
   std::string Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {}, bool isPersonHere = false);
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work, bool canStop = true);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
+  /// Who stays out of the list is as it was when somebody takes the step back.
+  TListHistory::TBeside LeftOut();
 
   TCampaign &campaign_;
   TAsk &ask_;
@@ -81,6 +83,8 @@ private:
   /// False when the person gave up, and then this list stays.
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
+  bool SettleDeleted(TImportedList &imported);
+  void ForgetReturned();
   void FindMoved(TImportedList &imported, const TStays &stays = {});
   bool SettleReturned(TDataList &renewed, const std::vector<std::string> &people, bool isPersonHere);
   bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);

@@ -18,11 +18,13 @@
 #include "recipients/RenewedPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
+#include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <iterator>
 #include <set>
 #include <unordered_set>
 
@@ -160,8 +162,9 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) : "";
   if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
   if (!markedCopies_) return DeletePeople(rows);
-  const TListHistory::TStep step(History);
+  const TListHistory::TStep step(History, LeftOut());
   KeepValuesOfCopies(List(), rows);
+  LeaveOutDeleted(rows);
   Delete(rows); // of copies one row stays
   MarkUnusableAddresses(List());
   return true;
@@ -198,8 +201,31 @@ bool TRecipients::DeletePeople(std::vector<TRow> rows) {
     if (!act || PeopleOf(rows) != before) return false;
     if (act == "qsDeleteOtherRowsToo") rows.insert(rows.end(), others.begin(), others.end());
   }
+  const TListHistory::TStep step(History, LeftOut());
+  LeaveOutDeleted(rows);
   Delete(rows);
   return true;
+}
+
+/// The next list asks before it brings them back. Not who stays in another row, and nobody when the whole list goes: it may come
+/// anew.
+void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
+  if (std::ssize(rows) >= List().GetCount()) return;
+  const int email = List().GetFieldByContent(ContentKind::Email);
+  const auto keysOf = [email](const TRow &row) {
+    std::vector<std::string> keys;
+    const std::string_view cell = TrimView(row.GetField(email));
+    for (const std::string &address : IsEmail(cell) ? std::vector{std::string(cell)} : EmailsBesideNote(cell))
+      keys.push_back(lowercaseStringToMd5(address));
+    return keys;
+  };
+  std::set<std::string> people;
+  for (const TRow &row : rows) std::ranges::move(keysOf(row), std::inserter(people, people.end()));
+  for (const TRow &row : OtherRowsOf(rows))
+    for (const std::string &key : keysOf(row)) people.erase(key);
+  TDeletedKeys all = PeopleLeftOut(campaign_.Folder);
+  for (const std::string &key : people) all.emplace(key, Trim(campaign_.Content.HeaderInfos.FromMail));
+  SetPeopleLeftOut(campaign_.Folder, all);
 }
 
 /// Of the same addresses, also beside notes and in other letters: whoever is deleted there would still get the message.

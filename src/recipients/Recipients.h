@@ -125,6 +125,7 @@ private:
   std::vector<TRow> OtherRowsOf(const std::vector<TRow> &rows) const;
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
+  void LeaveOutDeleted(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   void KeepEntered(std::string_view address);
   void NoteMoved(const TRow &row, const std::string &former, const std::string &address);

@@ -747,6 +747,44 @@ TImportedList Imported(const std::string &text) {
   return imported;
 }
 
+TEST_F(Recipients, WhoWasDeletedByHandComesBackOnlyWhenSomebodySaysSo) {
+  const auto import = [&](bool adds, std::optional<int> answer) {
+    TImportedList shop = Imported("Email;Nom\na@x.example;A\nB@x.example;B\nc@x.example;C\n");
+    ask.Asked.clear();
+    if (answer) ask.Answer(*answer);
+    const int count = adds ? recipients.Complete(shop) : recipients.ReplaceWith(shop);
+    EXPECT_EQ(!ask.Asked.empty() && ask.Asked[0].find("B@x.example (B)") != std::string::npos, answer.has_value());
+    return count;
+  };
+  Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\nc@x.example\tC\r\n");
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+  ask.Answer(Modal::Yes);
+  recipients.DeleteMarked(recipients.View);
+  recipients.DeleteRows({List().Get(1)});
+  const std::string file = List().Text();
+  EXPECT_EQ(import(true, Modal::Cancel), -1);
+  EXPECT_EQ(import(true, Modal::Yes), 2);
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "C", "A", "C"));
+  EXPECT_EQ(import(false, Modal::Yes), 2);
+  Open(file); // another day
+  EXPECT_EQ(import(false, Modal::No), 3);
+  recipients.Undo();
+  EXPECT_EQ(import(false, Modal::No), 3) << "that was taken back";
+  EXPECT_EQ(import(true, std::nullopt), 3);
+  Open(file);
+  EXPECT_EQ(import(true, std::nullopt), 3) << "nobody is asked twice";
+}
+
+TEST_F(Recipients, AListThatIsDeletedToComeAnewAsksNothing) {
+  Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
+  recipients.DeleteRows({List().Get(0)});
+  recipients.Undo();
+  ask.Answer(Modal::Yes);
+  recipients.DeleteRows({List().Get(0), List().Get(1), List().Get(2)});
+  EXPECT_EQ(recipients.ReplaceWith(Imported("Email;Nom\na@x.example;A\nb@x.example;B\nd@x.example;D\n")), 3);
+  EXPECT_THAT(ask.Asked, SizeIs(2));
+}
+
 TEST_F(Recipients, APersonWhoWasReachedIsAddedAsReached) {
   Open("Email\tPrénom\tCode_postal\tEnvoyé\r\na@x.example\tAnn\t1\t1\r\nb@x.example\tBob\t2\t\r\n");
   EXPECT_EQ(recipients.Complete(Imported("Courriel;PRENOM;Code postal;Envoyé\nA@x.example;Ann;75001;12/03/2024\n"

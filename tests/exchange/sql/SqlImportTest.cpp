@@ -196,6 +196,18 @@ TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
   EXPECT_THAT(Values("name"), ElementsAre("Anna", "Carl"));
 }
 
+TEST_F(SqlImport, WhoStaysOutWhenATableComesInStaysOutWhenItIsRenewed) {
+  server->Run("CREATE TABLE shop.callers (email VARCHAR(40))");
+  server->Run("INSERT INTO shop.callers VALUES ('a@x.example'),('b@x.example')");
+  KeepConnection();
+  Open("Email\r\na@x.example\r\nc@x.example\r\n");
+  recipients.DeleteRows({session.Campaign.Recipients.Get(0)});
+  session.Person.Answer(Modal::Yes);
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT email FROM callers", true))), 1);
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_THAT(Values("Email"), ElementsAre("b@x.example"));
+}
+
 /// The shop empties it and fills it again.
 TEST_F(SqlImport, AHalfFilledTableTakesNobodyAwayUnasked) {
   server->Run("CREATE TABLE shop.filled (email VARCHAR(40))");
