@@ -133,6 +133,65 @@ bool IsMostlyUtf8(std::string_view bytes) {
   return whole > damaged;
 }
 
+std::u32string CharactersOf(std::string_view bytes, int codePage) {
+  const std::string text = DecodeText(bytes, codePage);
+  std::u32string characters;
+  for (const char *at = text.data(), *end = at + text.size(); at < end;)
+    characters += LowerCharacter(NextCharacter(at, end));
+  return characters;
+}
+
+/// One language has all letters of the word, there where they stand.
+bool IsWesternWord(std::u32string_view word) {
+  constexpr std::u32string_view languages[] = {U"àâçéèêëîïôùûüœæ", U"áéíñóúüªº",  U"áâãàçéêíóôõú", U"àçèéìíïòóúùü",
+                                               U"åäæéöøü",         U"áðéíóúýþæö", U"äöüß"},
+                                vowels = U"aeiouyáéíóúàâêîôäöü";
+  const auto isOneOf = [](char32_t c, std::u32string_view letters) { return letters.find(c) != letters.npos; };
+  const auto isInPlace = [&](size_t at) {
+    const char32_t before = at ? word[at - 1] : 0, after = at + 1 < word.size() ? word[at + 1] : 0;
+    switch (word[at]) {
+    case U'ñ': return isOneOf(after, vowels);
+    case U'è': return !isOneOf(after, vowels); // "Kuèera" is "Kučera"
+    case U'ï': return isOneOf(before, vowels);
+    case U'ã': return !after || isOneOf(after, U"oes");
+    case U'õ': return after == U'e';
+    case U'œ': return isOneOf(after, U"ui");
+    case U'æ': return before != U'i';
+    case U'þ': return !before;
+    case U'ì':
+    case U'ª':
+    case U'º': return !after; // "Mª"
+    default: return true;
+    }
+  };
+  for (size_t at = 0; at < word.size(); ++at)
+    if (!isInPlace(at)) return false;
+  return std::ranges::any_of(languages, [&](std::u32string_view letters) {
+    return std::ranges::all_of(word, [&](char32_t c) { return c < 0x80 || isOneOf(c, letters); });
+  });
+}
+
+bool IsCentralWord(std::u32string_view word) {
+  constexpr std::u32string_view languages[] = {U"áäčďéěíĺľňóôŕřšťúůýž", U"ąćęłńóśźż", U"áéíóöőúüű", U"ăâîşţ", U"čćđšž"};
+  return std::ranges::any_of(languages, [&](std::u32string_view letters) {
+    return std::ranges::all_of(word, [&](char32_t c) { return c < 0x80 || letters.find(c) != letters.npos; });
+  });
+}
+
+/// Both charsets have letters in the same places: "Dvořák" is "Dvoøák" in the western one, and "Wałęsa" "Wa³êsa".
+bool IsCentralEuropean(std::string_view bytes) {
+  const std::u32string western = CharactersOf(bytes, WindowsCodePage),
+                       central = CharactersOf(bytes, GetCodepageFromCharset("windows-1250"));
+  const auto isLetter = [](char32_t c) { return u_isalpha(static_cast<UChar32>(c)); };
+  int words = 0; // of central Europe, less those of the west
+  for (size_t at = 0, end = 0; western.size() == central.size() && at < central.size(); at = end + 1) {
+    for (end = at; end < central.size() && (isLetter(central[end]) || isLetter(western[end]));) ++end;
+    const std::u32string_view one(western.data() + at, end - at), other(central.data() + at, end - at);
+    if (end - at > 1 && one != other) words += IsCentralWord(other) - IsWesternWord(one);
+  }
+  return words > 0;
+}
+
 // What the choice begins with.
 int GuessCodePage(std::string_view bytes) {
   bytes = bytes.substr(0, guessedBytes);
@@ -145,6 +204,7 @@ int GuessCodePage(std::string_view bytes) {
     const int other = GetCodepageFromCharset(charset), letters = CountWesternLetters(DecodeText(bytes, other));
     if (letters > most) best = other, most = letters;
   }
+  if (best == WindowsCodePage && IsCentralEuropean(bytes)) best = GetCodepageFromCharset("windows-1250");
   std::string otherAlphabets[] = {"windows-1253", "iso-8859-7",   "windows-1255", "windows-1251", "koi8-r",
                                   "iso-8859-5",   "windows-1256", "euc-kr",       "gb2312",       "big5"};
   const auto isDetected = [&](const std::string &charset) {

@@ -65,14 +65,20 @@ TEST(TextImportTest, OtherwiseThePersonChooses) {
             "<meta charset=utf-8>café crème")
       << "a page that is wrong about itself";
 
-  for (const auto &[codePage, list] : {std::pair(20866, "Имя;Email\nИванов;a@x.example\n"),
-                                       {1251, "Имя;Email\nИванов Пётр;a@x.example\n"},
-                                       {28595, "Name,Email\nКузнецов,a@x.example\n"},
-                                       {1253, "Όνομα;Email\nΓιώργος;a@x.example\n"},
-                                       {1250, "Jméno;Příjmení\nŽaneta;Šťastná\nJiří;Dvořák\n"},
-                                       {1255, "שם;Email\nדוד כהן;a@x.example\n"},
-                                       {51949, "이름;Email\n김철수;a@x.example\n"},
-                                       {936, "姓名;Email\n王伟;a@x.example\n"}})
+  for (const auto &[codePage, list] :
+       {std::pair(20866, "Имя;Email\nИванов;a@x.example\n"),
+        {1251, "Имя;Email\nИванов Пётр;a@x.example\n"},
+        {28595, "Name,Email\nКузнецов,a@x.example\n"},
+        {1253, "Όνομα;Email\nΓιώργος;a@x.example\n"},
+        {1250, "Jméno;Příjmení\nŽaneta;Šťastná\nJiří;Dvořák\n"},
+        {1250, "Name;Email\nJan Dvořák;a@x.example\n"},
+        {1250, "Name;Ort\nPaweł Zieliński;Gdańsk\nAnna Król;Łódź\n"},
+        {1250, "Név;Város\nHorváth Jenő;Győr\nNémeth Zoltán;Pécs\n"},
+        {1252, "Name;Ort\nSøren Kjær;Århus\nJoão Magalhães;Évora\nMª José Muñoz;Nîmes\n"},
+        {1252, "Nom;Ville\nHélène Lefèvre;Besançon\nLoïc Müller;Forlì\n"},
+        {1255, "שם;Email\nדוד כהן;a@x.example\n"},
+        {51949, "이름;Email\n김철수;a@x.example\n"},
+        {936, "姓名;Email\n王伟;a@x.example\n"}})
     EXPECT_EQ(StreamConvertCodePageToUnicode(EncodeText(list, codePage), false, agreeing), list) << codePage;
 
   struct TReader : TScriptedAsk {
