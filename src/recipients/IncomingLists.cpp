@@ -830,6 +830,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   if (!moved.empty()) emit PeopleMoved(moved);
   if (!beside.Again.empty()) emit PeopleAtBoth(beside.Again);
   emit DestFileChanged();
+  emit Refreshed();
   std::vector<std::string> left(again.begin(), again.end());
   std::ranges::copy(others, std::back_inserter(left));
   std::string text;

@@ -58,6 +58,8 @@ public:
 signals:
   /// The rows are to say what has become of the messages: whoever has another address now may have it for that.
   void BeforeRefresh();
+  /// They have come anew, in the order of their databases.
+  void Refreshed();
   /// The database gives them other addresses than before.
   void PeopleMoved(const std::vector<TMovedPerson> &people);
   /// Of these, who gets at the new address what he has got at the former one.

@@ -46,6 +46,21 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
     EndEdit(false); // the row may be another person's now
     RefreshCols();
   });
+  connect(&workspace.Recipients, &TRecipients::BeforeRefresh, this, [this] {
+    sorting_.clear();
+    for (const TCol *col : GetSortList()) sorting_.emplace_back(col->Field, col->Descending);
+  });
+  connect(&workspace.Recipients, &TRecipients::Refreshed, this, &TRecipientsGrid::SortAgain);
+}
+
+void TRecipientsGrid::SortAgain() {
+  ClearSortList();
+  for (const auto &[field, descending] : sorting_)
+    if (TCol *const col = field < 0 ? nullptr : getColByField(field)) {
+      col->Descending = descending;
+      AddColToSortList(*col);
+    }
+  DoMultiColSort(GetSortList());
 }
 
 /// Columns that nobody has sized yet show their values, as far as the first rows tell.

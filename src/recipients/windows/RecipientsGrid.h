@@ -36,6 +36,7 @@ protected:
 
 private:
   void FitToFirstRows();
+  void SortAgain();
   const TTrackedLink *LinkOf(int field) const;
   bool IsOfPage(const TFieldDef &field) const;
   bool IsShown(const TFieldDef &field) const;
@@ -47,4 +48,5 @@ private:
   TWorkspace &workspace_;
   const bool forResults_;
   TrackingView tracking_ = TrackingView::Hits;
+  std::vector<std::pair<int, bool>> sorting_; // fields before a refresh, and whether they were descending
 };

@@ -493,6 +493,17 @@ TEST_F(RecipientsPage, GroupsFollowTheirColumn) {
   EXPECT_EQ(View().IndexedBy(), Indexation::Domains);
 }
 
+TEST_F(RecipientsPage, ARefreshKeepsTheSorting) {
+  Open("Email\tNom\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
+  Grid().DoColSort(*Grid().getColByField(List().Fields().FindByCaption("Nom")));
+  TFetchedTable table{.Infos = {.List = "Recipients.txt", .Mapping = {{"Email", {"Email"}}, {"Nom", {"Nom"}}}}};
+  table.People.LoadFromText("Email\tNom\nc@x.example\tC\nb@x.example\tB\na@x.example\tA\n");
+  workspace.Recipients.Refresh({table});
+  EXPECT_THAT(Shown("Nom"), ElementsAre("A", "B", "C"));
+  workspace.Recipients.Undo();
+  EXPECT_THAT(Shown("Nom"), ElementsAre("B", "C"));
+}
+
 TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {
   Open(People);
   Grid().SetSelectedRow(0);
