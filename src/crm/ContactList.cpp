@@ -323,6 +323,8 @@ bool TContactList::Delete(const std::vector<TRow> &rows) {
   return true;
 }
 
+bool TContactList::WouldGoForGood(const std::vector<TRow> &rows) { return contacts_.WouldGoForGood(IdsOf(rows)); }
+
 std::vector<TRow> TContactList::WithoutEmail() {
   std::vector<TRow> rows;
   const std::vector<int64_t> ids = contacts_.WithoutEmail();

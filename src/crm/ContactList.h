@@ -62,6 +62,8 @@ public:
   /// Before the row at `index`, at the end for -1; with the values of another contact but for its address.
   TRow Insert(int index, const TRow &original = {});
   bool Delete(const std::vector<TRow> &rows);
+  /// Nobody could take that back.
+  bool WouldGoForGood(const std::vector<TRow> &rows);
   /// Contacts whose address stands for none.
   std::vector<TRow> WithoutEmail();
   bool SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode,

@@ -1,5 +1,6 @@
 #include "crm/Contacts.h"
 #include "base/Errors.h"
+#include "crm/ContactHistory.h"
 #include "crm/ContactImport.h"
 #include "crm/ContactMemory.h"
 #include "crm/CrmTexts.h"
@@ -163,6 +164,20 @@ bool TCrmContacts::DeleteContactByListOfIDCO(std::span<const int64_t> ids) {
         },
         std::ssize(ids));
   });
+}
+
+bool TCrmContacts::WouldGoForGood(std::span<const int64_t> ids) {
+  if (std::ssize(ids) > TCRM::Few) return true;
+  int64_t changes = 2 * std::ssize(ids); // their addresses are remembered
+  crm_.Succeeds([&] {
+    crm_.Choose(ids);
+    for (const char *table : {"ANCIENNE", "ACTIVITE", "CAMPAGNEASS", "CONGROU", "SAVOIR"}) {
+      TStatement count = crm_.Database().Prepare(std::string("SELECT COUNT(*) FROM ") + table +
+                                                 " WHERE IDCo IN (SELECT Id FROM temp.Chosen)");
+      if (count.Run()) changes += count.Number(0);
+    }
+  });
+  return changes >= static_cast<int64_t>(TContactHistory::MostChanges);
 }
 
 std::vector<int64_t> TCrmContacts::WithoutEmail() {

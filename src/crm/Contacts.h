@@ -30,6 +30,8 @@ public:
   bool Join(const std::vector<TSamePerson> &people);
   /// With all that hangs on them, behind the wait window.
   bool DeleteContactByListOfIDCO(std::span<const int64_t> ids);
+  /// With all that is known of them that would be too much to take back.
+  bool WouldGoForGood(std::span<const int64_t> ids);
   /// Contacts whose address stands for none.
   std::vector<int64_t> WithoutEmail();
 

@@ -107,6 +107,18 @@ TEST(Crm, NumbersOfTheDeletedAreNeverGivenAgain) {
   }
 }
 
+TEST(Crm, AFewContactsOfWhomMuchIsKnownGoForGood) {
+  const TTemporaryFolder folder;
+  TStore store(folder / "CRM.db");
+  TCrmContacts contacts(store.Crm);
+  const std::vector people{*contacts.AddNewContact(), *contacts.AddNewContact()};
+  EXPECT_FALSE(contacts.WouldGoForGood(people));
+  store.Crm.Database().Execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) "
+                               "INSERT INTO CONGROU(IDCo, IDGr) SELECT 1, i FROM n");
+  EXPECT_TRUE(contacts.WouldGoForGood(people));
+  EXPECT_FALSE(contacts.WouldGoForGood({people.data(), 1}));
+}
+
 TEST(Crm, AJobThatThrowsShowsOneBox) {
   TScriptedAsk ask;
   EXPECT_TRUE(ShowWait(ask, [] { return true; }));

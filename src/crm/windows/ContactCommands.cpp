@@ -211,7 +211,7 @@ void TContactCommands::Delete(const std::vector<TRow> &rows, bool areMarked) {
   const std::string which = std::string(areMarked ? "qsCRMRemoveMarkedContact" : "qsCRMRemoveSelectedContact"),
                     number = isOne ? "S" : "P";
   const std::string count = NumberText(std::ssize(rows)),
-                    forGood = std::ssize(rows) > TCRM::Few ? "\n\n" + Loc("qsCRMForGood") : "";
+                    forGood = contacts_.WouldGoForGood(rows) ? "\n\n" + Loc("qsCRMForGood") : "";
   const TAct act =
       AskAct(workspace_.Ask, {.text = isOne ? LocFormat("qsCRMRemoveContactMsg", TContactList::NameOf(rows[0]))
                                             : LocFormat(which + "MsgP", count) + forGood,
