@@ -3,6 +3,8 @@
 #pragma once
 #include "message/TrackedLinks.h"
 #include "ui/grids/DataView.h"
+#include <utility>
+#include <vector>
 
 class TWorkspace;
 
