@@ -113,28 +113,6 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
   return TrimRightChars(text, "\r\n") + "\r\n\r\n" + UnsubscribeWords(campaign.Language) + ": " + own + "\r\n";
 }
 
-/// The text version names the address of a link as: our shop ( "https://shop.example" ). Its readers get: our shop
-/// <https://shop.example>, of which every mail program makes a link; of a telephone its number, and no script.
-std::string WithPlainLinks(std::string text, const TMessageSnapshot &campaign) {
-  constexpr std::string_view begin = "( \"", end = "\" )";
-  for (size_t at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
-    const size_t from = at + begin.size(), to = text.find('"', from);
-    if (to == text.npos || text.compare(to, end.size(), end) != 0) continue;
-    std::string address = text.substr(from, to - from);
-    const bool isColumn = address.starts_with('{') && address.find('}') == address.size() - 1 &&
-                          ColumnNamed(campaign, std::string_view(address).substr(1, address.size() - 2)) >= 0;
-    if (isColumn && campaign.Mode != SendMode::Relay) address.insert(0, "https://"); // unless the value has another one
-    const auto begins = [&](const char *scheme) { return BeginsNoCase(address, scheme); };
-    const bool isNumber = begins("tel:") || begins("sms:") || begins("callto:");
-    if (isNumber) address = "(" + HTTPDecode(address.substr(address.find(':') + 1), true) + ")";
-    else if (begins("javascript:")) address.clear();
-    else if (address.find("://") != address.npos || begins("mailto:") || begins("www.")) address = "<" + address + ">";
-    else continue;
-    text.replace(at, to + end.size() - at, address);
-  }
-  return text;
-}
-
 } // namespace
 
 EMissingFile::EMissingFile(const std::string &path) : ETovarelle(LocFormat("qsMissingMessageFile", path)), Path(path) {}

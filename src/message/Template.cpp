@@ -23,6 +23,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <ctime>
+#include <utility>
 
 namespace {
 
@@ -135,6 +136,28 @@ std::string WithWholeAddresses(std::string text, const TMessageSnapshot &campaig
   return text;
 }
 
+std::string WithPlainLinks(std::string text, const TMessageSnapshot &campaign) {
+  constexpr std::string_view begin = "( \"", end = "\" )";
+  for (size_t at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
+    const size_t from = at + begin.size(), to = text.find('"', from);
+    if (to == text.npos || text.compare(to, end.size(), end) != 0) continue;
+    std::string address = text.substr(from, to - from);
+    const bool isWhole = address.size() > 1 && (address[1] == HttpMark || address[1] == HttpsMark);
+    const bool isColumn = address.starts_with('{') && address.find('}') == address.size() - 1 &&
+                          ColumnNamed(campaign, std::string_view(address).substr(1, address.size() - 2)) >= 0;
+    if (isColumn && campaign.Mode != SendMode::Relay) address.insert(0, "https://"); // unless the value has another one
+    const auto begins = [&](const char *scheme) { return BeginsNoCase(address, scheme); };
+    const bool isNumber = begins("tel:") || begins("sms:") || begins("callto:");
+    if (isNumber) address = "(" + HTTPDecode(address.substr(address.find(':') + 1), true) + ")";
+    else if (begins("javascript:")) address.clear();
+    else if (isWhole || address.find("://") != address.npos || begins("mailto:") || begins("www."))
+      address = "<" + address + ">";
+    else continue;
+    text.replace(at, to + end.size() - at, address);
+  }
+  return text;
+}
+
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign) {
   std::string out;
   for (size_t start = text.find(MarkedLinkStart); start != std::string_view::npos; start = text.find(MarkedLinkStart)) {
@@ -176,7 +199,10 @@ bool TTemplateContext::BeginReference(int reference) {
 }
 
 std::string TTemplateContext::ContentText(const TContenu &content, TextForm form) const {
-  if (form != TextForm::Html) return WithDigitsOf(CodePage, TextOfContent(content.Text));
+  if (form != TextForm::Html) {
+    std::string text = WithDigitsOf(CodePage, TextOfContent(content.Text));
+    return form == TextForm::Plain ? WithWholeAddresses(WithPlainLinks(std::move(text), Campaign), Campaign) : text;
+  }
   return Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
 }
 

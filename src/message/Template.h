@@ -137,3 +137,6 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
 std::string WithWayOut(std::string text, const TMessageSnapshot &campaign);
 /// "http://{Page}", which editors begin for people, is all one value: lists have whole addresses there.
 std::string WithWholeAddresses(std::string text, const TMessageSnapshot &campaign);
+/// The text version names the address of a link as: our shop ( "https://shop.example" ). Its readers get: our shop
+/// <https://shop.example>, of which every mail program makes a link; of a telephone its number, and no script.
+std::string WithPlainLinks(std::string text, const TMessageSnapshot &campaign);

@@ -295,6 +295,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Rows, 0)),
       peopleOf_(OtherOwnersOfPeople(session.Campaign)), messageOf_(OtherOwnersOfMessage(session.Campaign)),
       textsOf_(messageOf_.empty() ? "" : Joined(TextsForSomeIn(session.Campaign))),
+      textsForNobody_(FirstOf(TextsForNobody(session.Campaign), 5)),
       providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
@@ -416,6 +417,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentTold")) return !told_.empty();
   if (is("SectionContentClicked")) return !clicked_.empty();
   if (is("SectionContentTextsOf")) return !textsOf_.empty();
+  if (is("SectionContentForNobody")) return !textsForNobody_.empty();
   if (is("SectionContentNoAddress")) return !values_.WithoutAddress.empty();
   if (is("SectionContentBrought")) return !values_.WithLinks.empty();
   if (is("SectionContentPicturesOf")) return !added_.PicturesOf.empty();
@@ -509,6 +511,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   putOwners("%PEOPLEOF%", peopleOf_);
   putOwners("%MESSAGEOF%", messageOf_);
   put("%TEXTSOF%", HtmlToText(textsOf_));
+  put("%FORNOBODY%", HtmlToText(textsForNobody_));
   put("%BLOCKLISTSOF%", HtmlToText(added_.BlocklistsOf));
   put("%FILES%", HtmlToText(added_.Files));
   put("%FILESOF%", HtmlToText(added_.FilesOf));

@@ -68,6 +68,7 @@ private:
   const int objects_, embedded_, people_, unsent_;
   const std::vector<std::string> peopleOf_, messageOf_; // other companies
   const std::string textsOf_;                           // the texts for some in their message
+  const std::string textsForNobody_;
   const std::string providersOut_;
   const int tests_;
   const bool isStrangeServer_, hasStrangeBounces_;

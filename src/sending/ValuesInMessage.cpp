@@ -1,6 +1,7 @@
 #include "sending/ValuesInMessage.h"
 #include "data/RowsWhere.h"
 #include "data/SentState.h"
+#include "message/CompiledReferences.h"
 #include "message/FieldWalk.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
@@ -10,6 +11,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <set>
 #include <unordered_set>
 
@@ -71,4 +73,23 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
     });
     if (static_cast<int>(brought.size()) * 2 <= filled) AddAddresses(WithLinks, brought, email);
   }
+}
+
+std::vector<std::string> TextsForNobody(const TCampaign &campaign) {
+  const TRowList &rows = campaign.Recipients.Rows();
+  std::vector<std::string> names;
+  if (rows.GetCount() == 0) return names;
+  for (const TReference *text : campaign.UsedTexts())
+    for (const TContenu &content : text->Contents) {
+      const TCompiledReferences alone(TReferences{{{content.Name, {content}}}}, campaign.Captions());
+      std::atomic<bool> isRead = false;
+      EachPart(static_cast<size_t>(rows.GetCount()), [&](size_t, size_t first, size_t end) {
+        for (size_t i = first; i < end && !isRead; ++i) {
+          const TRow row = rows[static_cast<int>(i)];
+          if (alone.IsRefVisible(0, [&](int column) { return row.GetField(column); })) isRead = true;
+        }
+      });
+      if (!isRead) names.push_back(text->Name + (content.Name == text->Name ? "" : " (" + content.Name + ")"));
+    }
+  return names;
 }

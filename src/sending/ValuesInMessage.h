@@ -13,3 +13,6 @@ struct TValuesInMessage {
   std::vector<std::string> WithoutAddress, WithLinks;
   std::string GivenHtml; // what the list of somebody else brings
 };
+
+/// The texts for some of the message whose conditions nobody in the list meets: a city is misspelt, say.
+std::vector<std::string> TextsForNobody(const TCampaign &campaign);

@@ -395,6 +395,21 @@ TEST(MsgBuilder, ATextNamesAddressesAsItsReadersUseThem) {
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("9^99"));
 }
 
+TEST(MsgBuilder, ATextForSomeNamesAddressesAsTheOthersDo) {
+  auto campaign = Campaign();
+  campaign.EightBitBodies = true;
+  campaign.Text = "{ref_a}";
+  for (const auto &[address, read] :
+       {std::pair<std::string, std::string>{"https://a.fr/?x=1&amp;y", "<https://a.fr/?x=1&y>"},
+        {"tel:+49%2030", "(+49 30)"},
+        {"{Nom_0}", "<https://b.fr/z>"},
+        {"https://{Nom_0}", "<https://b.fr/z>"}}) {
+    campaign.References = std::make_shared<TReferences>(TReferences{
+        {{"a", {{"1", "<a href=\"" + address + "\">Shop</a>", false, {{true, "Nom_0", SeekKind::Contains, "b"}}}}}}});
+    EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", "b.fr/z"}), HasSubstr("\r\n\r\nShop " + read)) << address;
+  }
+}
+
 TEST(MsgBuilder, AValueMayBeAnAddressOrTheEndOfOne) {
   auto campaign = Campaign();
   campaign.HasHtml = campaign.EightBitBodies = true;

@@ -912,6 +912,22 @@ TEST_F(Checklist, CountsPeople) {
             "<b><font color=\"#FF8000\">3</font></b> <b><font color=\"#FF8000\">4</font></b>");
 }
 
+TEST_F(Checklist, NamesTextsWhoseConditionNobodyMeets) {
+  const auto is = [](const char *name) { return std::vector<TRegle>{{true, "Name", SeekKind::Equal, name}}; };
+  const std::vector<TRegle> all = {{true, "Email", SeekKind::BeginsWith, ""}};
+  session.Campaign.References = {{{"Ann", {{"Ann", "x", false, is("Ann")}, {"Others", "y", false, all}}},
+                                  {"Bbo", {{"Bbo", "x", false, is("Bbo")}, {"Others", "y", false, all}}},
+                                  {"Shop", {{"Cid", "x", false, is("Cid")}}},
+                                  {"Unused", {{"Dan", "x", false, is("Dan")}}}}};
+  const auto named = [&] { return TChecklist(session, recipients, true, {}).ReplaceText("%FORNOBODY%"); };
+  session.Campaign.Content.SetSource("{ref_Ann}");
+  EXPECT_EQ(named(), "");
+  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentForNobody"));
+  session.Campaign.Content.SetSource("{ref_Ann}{ref_Bbo}{ref_Shop}");
+  EXPECT_EQ(named(), "Bbo, Shop (Cid)");
+  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentForNobody"));
+}
+
 TEST(ChecklistLinks, LeadToThePlaceToMend) {
   EXPECT_EQ(PlaceOfLink("testandsend"), SendPlace::TestOrSend);
   EXPECT_EQ(PlaceOfLink("send"), SendPlace::SendProperties);
