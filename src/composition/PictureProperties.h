@@ -13,16 +13,16 @@ struct TPictureAlignment {
   bool IsCentred = false;      // by the style: the attribute would only lift the picture in its line
 };
 inline constexpr std::array<TPictureAlignment, 11> PictureAlignments{{{"", "qsIMGAlignDefault"},
-                                                                      {"absbottom", "qsIMGAlignabsbottom"},
+                                                                      {"left", "qsIMGAlignleft"},
+                                                                      {"", "qsIMGAligncenter", true},
+                                                                      {"right", "qsIMGAlignright"},
+                                                                      {"top", "qsIMGAligntop"},
+                                                                      {"texttop", "qsIMGAligntexttop"},
+                                                                      {"middle", "qsIMGAlignmiddle"},
                                                                       {"absmiddle", "qsIMGAlignabsmiddle"},
                                                                       {"baseline", "qsIMGAlignbaseline"},
                                                                       {"bottom", "qsIMGAlignbottom"},
-                                                                      {"left", "qsIMGAlignleft"},
-                                                                      {"middle", "qsIMGAlignmiddle"},
-                                                                      {"right", "qsIMGAlignright"},
-                                                                      {"texttop", "qsIMGAligntexttop"},
-                                                                      {"top", "qsIMGAligntop"},
-                                                                      {"", "qsIMGAligncenter", true}}};
+                                                                      {"absbottom", "qsIMGAlignabsbottom"}}};
 
 /// A file has other pixels than before: each of its pictures in the page keeps its place as far as they fill it. Percents stay.
 std::string WithPictureSize(std::string_view html, std::string_view address, QSize before, QSize own);

@@ -60,9 +60,21 @@ void TPictureSize::SetHeight(int value) {
 }
 
 void TPictureSize::SetUnits(bool widthInPercent, bool heightInPercent) {
-  width_.IsPercent = widthInPercent, height_.IsPercent = heightInPercent;
-  width_.Value = std::min(width_.Value, MostWidth());
-  height_.Value = std::min(height_.Value, MostHeight());
+  const bool isWidth = widthInPercent != width_.IsPercent, isHeight = heightInPercent != height_.IsPercent;
+  if (isWidth) SetUnit(width_, height_, widthInPercent, own_.width());
+  if (isHeight) SetUnit(height_, width_, heightInPercent, own_.height());
+  if (!keeps_ || !(isWidth || isHeight)) return;
+  if (widthInPercent != heightInPercent) (isWidth ? height_ : width_).Value = 0;
+  else if (CanKeepProportions() && width_.Value > 0) height_.Value = HeightFor(width_.Value);
+  else if (CanKeepProportions()) width_.Value = WidthFor(height_.Value);
+}
+
+void TPictureSize::SetUnit(TMeasure &measure, const TMeasure &other, bool isPercent, int own) const {
+  if (!isPercent) measure.Value = PixelsOf(measure, own);
+  else if (measure.Value == 0 && other.IsPercent) measure.Value = other.Value;
+  else if (own > 0) measure.Value = std::clamp(int(std::lround(100. * measure.Value / own)), 0, 100);
+  else measure.Value = std::min(measure.Value, 100);
+  measure.IsPercent = isPercent;
 }
 
 void TPictureSize::KeepProportions(bool keeps) {

@@ -28,6 +28,7 @@ public:
   /// Changes the other one too while proportions are kept.
   void SetWidth(int value);
   void SetHeight(int value);
+  /// The size stays as well as it can. While proportions are kept, a page works out the measure that has another unit.
   void SetUnits(bool widthInPercent, bool heightInPercent);
 
   /// Percents have no proportion.
@@ -56,6 +57,7 @@ public:
 private:
   static int Most(const TMeasure &measure, int own) { return measure.IsPercent ? 100 : std::max(own, 5000); }
   static std::string Attribute(const TMeasure &measure, int own);
+  void SetUnit(TMeasure &measure, const TMeasure &other, bool isPercent, int own) const;
   int HeightFor(int width) const;
   int WidthFor(int height) const;
 

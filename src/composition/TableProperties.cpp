@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::array<std::string_view, 4> Horizontal{"", "left", "right", "center"};
+constexpr std::array<std::string_view, 4> Horizontal{"", "left", "center", "right"};
 constexpr std::array<std::string_view, 5> Vertical{"", "top", "middle", "bottom", "baseline"};
 
 template <size_t N> int IndexOf(const std::array<std::string_view, N> &names, std::string_view name) {

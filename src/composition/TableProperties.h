@@ -11,7 +11,7 @@ struct TTableLength {
 };
 
 /// In the order in which the dialog offers them.
-enum class HAlign { Default, Left, Right, Center };
+enum class HAlign { Default, Left, Center, Right };
 enum class VAlign { Default, Top, Middle, Bottom, Baseline };
 
 struct TTableAttrs {

@@ -181,14 +181,14 @@ std::string Counted(int64_t number, char count) {
 }
 
 /// Which version of the program made a text.
-enum class MadeBy { Present, Later, Recent, Former, First };
+enum class MadeBy { Present, Last, Later, Recent, Former, First };
 
 class TTextWriter {
 public:
   TTextWriter(std::string_view html, bool correctSeparator, MadeBy version = MadeBy::Present)
       : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
-        isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later),
-        isPresent_(version == MadeBy::Present) {}
+        isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later), isPresent_(version <= MadeBy::Last),
+        isTight_(version == MadeBy::Present) {}
 
   std::string Write() {
     for (const THtmlToken &token : HtmlTokens(html_)) {
@@ -264,12 +264,26 @@ private:
     constexpr size_t deepest = 10;
     DropMark(); // a list may begin with another
     if (!out_.empty() && !out_.ends_with('\n')) NewLines(1);
+    if (isTight_) JoinPoints();
     mark_ = out_.size();
     out_.append(2 * std::min(lists_.size() - !lists_.empty(), deepest), ' ');
     int64_t *number = lists_.empty() || !lists_.back().Next ? nullptr : &*lists_.back().Next;
     if (number) *number = NumberOf("value", tag, *number);
     out_ += number ? Counted((*number)++, lists_.back().Count) + ". " : "- ";
     endOfMark_ = out_.size();
+  }
+  /// Lists within a list and the points behind them follow without an empty line, and so does what ends with a "br".
+  void JoinPoints() {
+    const size_t end = EndOfWords();
+    if (lists_.empty() || end <= lists_.front().From) return;
+    if (lists_.size() > 1 || end == endOfInnerList_ || end == endOfBrokenLine_) out_.replace(end, out_.npos, "\r\n");
+  }
+  /// Before the line ends, of which few follow each other.
+  size_t EndOfWords() const {
+    constexpr size_t most = 8;
+    size_t end = out_.size();
+    while (end > 0 && out_.size() - end < most && !IsInk(out_[end - 1])) --end;
+    return end;
   }
   /// Of a point that says nothing.
   void DropMark() {
@@ -327,6 +341,7 @@ private:
     while (open_.size() > ended) CloseLast();
     if (HasNoEnd(name)) {
       if (!hidden_ && name == "br") NewLines(1, isRecent_ && !pre_);
+      if (name == "br") endOfBrokenLine_ = EndOfWords();
       if (!hidden_ && name == "hr" && isRecent_) AddRule();
       if (name == "img") Describe(tag);
       return;
@@ -346,8 +361,8 @@ private:
     if (name == "tr") BeginRow();
     if (name == "li" && !hidden_ && !isFirst_) BeginPoint(tag);
     if (IsList(name))
-      lists_.push_back(
-          {name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt, isPresent_ ? CountOf(tag) : '1'});
+      lists_.push_back({name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt,
+                        isPresent_ ? CountOf(tag) : '1', out_.size()});
     const bool isHidden = IsHidden(name) || IsUnseen(name, tag);
     hidden_ += isHidden;
     pre_ += name == "pre";
@@ -448,13 +463,14 @@ private:
     if (IsList(last.name)) {
       lists_.pop_back();
       if (lists_.empty()) endOfList_ = out_.size();
+      else endOfInnerList_ = EndOfWords();
     }
     if (IsCell(last.name) && !open_.empty())
       EndCell(open_.back(), last), ++open_.back().cells, open_.back().lastCell = last.from;
   }
 
   const std::string_view html_;
-  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_;
+  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_, isTight_;
   bool isStyle_ = false;
   TUnseenByStyles styles_;
   std::string out_;
@@ -465,9 +481,11 @@ private:
   size_t endOfTable_ = std::string::npos; // or of a list
   size_t mark_ = 0, endOfMark_ = std::string::npos;
   size_t endOfList_ = 0, endOfPicture_ = std::string::npos;
+  size_t endOfInnerList_ = 0, endOfBrokenLine_ = 0; // without line ends
   struct TList {
     std::optional<int64_t> Next; // the number of the next point
     char Count;
+    size_t From; // where its text begins
   };
   std::vector<TList> lists_; // around
 };
@@ -489,10 +507,13 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
 
-std::array<std::string, 5> TextsOfHtml(std::string_view html) {
-  return {EditorHtml2Text(html, true), TTextWriter(html, true, MadeBy::First).Write(),
-          TTextWriter(html, true, MadeBy::Former).Write(), TTextWriter(html, true, MadeBy::Recent).Write(),
-          TTextWriter(html, true, MadeBy::Later).Write()};
+std::array<std::string, 6> TextsOfHtml(std::string_view html) {
+  return {EditorHtml2Text(html, true),
+          TTextWriter(html, true, MadeBy::First).Write(),
+          TTextWriter(html, true, MadeBy::Former).Write(),
+          TTextWriter(html, true, MadeBy::Recent).Write(),
+          TTextWriter(html, true, MadeBy::Later).Write(),
+          TTextWriter(html, true, MadeBy::Last).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }

@@ -2,11 +2,13 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/QualityCache.h"
 #include "data/RowsWhere.h"
 #include "deliverability/lists/ListFiles.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
 #include "message/MsgBuilder.h"
+#include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
@@ -41,8 +43,8 @@ struct CheckFlag {
   enum : int { Recipients = 1, Content = 2, Header = 4, SendParams = 8, Links = 16 };
 };
 
-constexpr int64_t HeavyPictures = 35'000, MediumSize = 81'920, LargeSize = 307'200; // bytes
-constexpr int64_t SlowConnection = 5'600;                                           // bytes a second
+constexpr int64_t MediumSize = 81'920, LargeSize = 307'200; // bytes
+constexpr int64_t SlowConnection = 5'600;                   // bytes a second
 constexpr int ShortestTimeout = 2, ManyPeople = 100, ShortPause = 20, LongPause = 100;
 /// Mail servers listen there, the last two for people's mail programs.
 constexpr int MailPorts[] = {25, 465, 587};
@@ -106,6 +108,20 @@ bool IsPlaceholder(const std::string &picture) {
     return pictures;
   }();
   return std::ranges::count(placeholders, ReadFileIfExists(picture).value_or("")) > 0;
+}
+
+/// The bytes of those that travel with the message and that the program hasn't made smaller yet.
+int64_t UntouchedPictures(const TCampaign &campaign) {
+  TObjectCache copies(campaign.Folder);
+  copies.ReadNames();
+  const TQualityCache made(campaign.Folder);
+  int64_t size = 0;
+  for (const std::string &address : campaign.Content.EmbedList()) {
+    const auto path = PathOfReference(address);
+    const std::string file = path ? *path : copies.FileOf(address);
+    if (FileExists(file) && made.SizeOf(file).Width <= 0) size += FileSize(file);
+  }
+  return size;
 }
 
 std::string SelectorOf(const std::string &link) { return "a[href=\"" + link + "\"]"; }
@@ -291,7 +307,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       falseWaysOut_(html && hasWayOut_ ? FirstOf(WhatUnsubscribesNobody(session.Campaign.Content), 3) : ""),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
-      embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
+      embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())),
+      heavyPictures_(UntouchedPictures(session.Campaign)), people_(recipients.List().GetCount()),
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Rows, 0)),
       peopleOf_(OtherOwnersOfPeople(session.Campaign)), messageOf_(OtherOwnersOfMessage(session.Campaign)),
       textsOf_(messageOf_.empty() ? "" : Joined(TextsForSomeIn(session.Campaign))),
@@ -402,7 +419,7 @@ int TChecklist::Recipients(std::string_view section) const {
 
 int TChecklist::Content(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
-  if (is("SectionContentAdviceImageSize")) return embedded_ && built_.Size > HeavyPictures;
+  if (is("SectionContentAdviceImageSize")) return heavyPictures_ > MediumSize;
   if (is("SectionContentAdviceSizeImagesOpt")) return objects_;
   if (is("SectionContentAdviceSizeImagesDist")) return embedded_;
   if (is("SectionContentHTMLFormat") || is("SectionContentAdviceHTMLTextOK")) return html_;

@@ -65,7 +65,9 @@ private:
   const std::string unheard_;      // to whom people write to unsubscribe, when the program doesn't read that mailbox
   const std::string falseWaysOut_; // links that only say that they unsubscribe, beside one that does
   const TUnaddressed unaddressed_;
-  const int objects_, embedded_, people_, unsent_;
+  const int objects_, embedded_;
+  const int64_t heavyPictures_; // bytes
+  const int people_, unsent_;
   const std::vector<std::string> peopleOf_, messageOf_; // other companies
   const std::string textsOf_;                           // the texts for some in their message
   const std::string textsForNobody_;

@@ -35,6 +35,25 @@ TEST(PictureSize, PercentsAreThoseOfThePicture) {
   EXPECT_FALSE(size.CanKeepProportions());
 }
 
+TEST(PictureSize, AnotherUnitKeepsTheProportions) {
+  TPictureSize size({400, 300});
+  size.SetWidth(200);
+  size.SetUnits(true, false);
+  EXPECT_EQ(size.WidthAttribute() + "/" + size.HeightAttribute(), "50%/") << "the page works it out";
+  size.SetUnits(false, false);
+  EXPECT_EQ(size.Pixels(), QSize(200, 150));
+  size.SetUnits(false, true);
+  size.SetUnits(true, true);
+  EXPECT_EQ(size.WidthAttribute() + "/" + size.HeightAttribute(), "50%/50%");
+  size.SetUnits(true, false);
+  size.SetUnits(false, false);
+  EXPECT_EQ(size.Pixels(), QSize(200, 150));
+  size.KeepProportions(false);
+  size.SetHeight(30);
+  size.SetUnits(true, false);
+  EXPECT_EQ(size.WidthAttribute() + "/" + size.HeightAttribute(), "50%/30");
+}
+
 TEST(PictureSize, TheElementSaysIt) {
   const struct {
     const char *Width, *Height;
@@ -57,7 +76,7 @@ TEST(PictureProperties, OnlyWhatAPersonChangedChangesTheElement) {
                                                 {"border", "0"},  {"width", "50%"},
                                                 {"vspace", "x"},  {"style", "width:9px; color: red;height:1px"}};
   const TPictureProperties before = TPictureProperties::Of(element, {400, 300});
-  EXPECT_EQ(before.Alignment, 5);
+  EXPECT_EQ(before.Alignment, 1);
   EXPECT_THAT(before.ChangesSince(before, element), IsEmpty());
 
   TPictureProperties after = before;
@@ -73,7 +92,7 @@ TEST(PictureProperties, OnlyWhatAPersonChangedChangesTheElement) {
 
 /// The attribute "align" only lifts a picture in its line.
 TEST(PictureProperties, ACentredPictureIsABlockBetweenEqualMargins) {
-  constexpr int middleOfLine = 2, left = 5, centred = 10;
+  constexpr int middleOfLine = 7, left = 1, centred = 2;
   const std::string style = "color: red; display: block; margin-left: auto; margin-right: auto";
   const TPictureProperties::TAttributes plain{{"align", "center"}, {"style", "float:left;color: red"}},
       inCentre{{"style", style}};

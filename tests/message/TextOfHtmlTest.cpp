@@ -134,6 +134,17 @@ TEST(TextOfHtml, ListsKeepTheirMarks) {
   for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
 }
 
+TEST(TextOfHtml, ListsWithinListsHaveNoEmptyLines) {
+  const std::string text = "x\r\n\r\n- a\r\n  - b\r\n  - c\r\n- d\r\n\r\ny\r\n\r\n";
+  for (const char *list : {"<ul><li>a<ul><li>b</li><li>c</li></ul></li><li>d</li></ul>",
+                           "<ul>\n<li>a<br></li>\n<ul><li>b<br></li><li>c</li></ul>\n<li>d</li></ul>",
+                           "<ul><li><p>a</p><ul><li><p>b</p></li><li><p>c</p></li></ul></li><li><p>d</p></li></ul>"}) {
+    const std::string html = std::string("<p>x<br></p>") + list + "<p>y</p>";
+    EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+    EXPECT_NE(TextsOfHtml(html)[5], text) << "as campaigns keep it";
+  }
+}
+
 TEST(TextOfHtml, ColumnsFollowEachOther) {
   const std::string cells = "<tr><td>{ref_left}</td><td><p>one</p><ul><li>two</ul></td><td>three</td></tr></table>";
   EXPECT_EQ(EditorHtml2Text("<table>" + cells, true), "{ref_left}\r\n\r\none\r\n\r\n- two\r\nthree\r\n");

@@ -2,6 +2,7 @@
 #include "sending/SendSettings.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/QualityCache.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListFiles.h"
@@ -910,6 +911,22 @@ TEST_F(Checklist, CountsPeople) {
   EXPECT_EQ(list.ReplaceText("%UNLOCKEDDESTCOUNT% of %DESTCOUNT%, %DESTCOUNTTEST%"), "1 of 2, 2");
   EXPECT_EQ(list.ReplaceText("%FLT% %DOB%"),
             "<b><font color=\"#FF8000\">3</font></b> <b><font color=\"#FF8000\">4</font></b>");
+}
+
+TEST_F(Checklist, WarnsOfPicturesThatTheProgramHasNotMadeSmaller) {
+  const std::string photo = session.Campaign.Folder + "Html/Included/photo.jpg";
+  WriteFile(photo, std::string(90'000, 'x'));
+  session.Campaign.Content.SetSource("<p>Hello</p><img src=\"" + FileUrl(photo) + "\">");
+  session.Campaign.Content.SetEmbedded(FileUrl(photo), true);
+  const auto warns = [&] {
+    return TChecklist(session, recipients, true, {}).ShowSection("SectionContentAdviceImageSize");
+  };
+  EXPECT_TRUE(warns());
+  const TQualityCache cache(session.Campaign.Folder);
+  ASSERT_TRUE(cache.CopyToQualityCache(photo));
+  EXPECT_TRUE(warns());
+  cache.AddQualityCacheEntry(photo, cache.GetQualityNameInCache(photo), 0, {600, 400});
+  EXPECT_FALSE(warns());
 }
 
 TEST_F(Checklist, NamesTextsWhoseConditionNobodyMeets) {

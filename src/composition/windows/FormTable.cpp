@@ -93,7 +93,7 @@ void TFormTable::LanguageChanged() { FillLists(); }
 void TFormTable::FillLists() {
   setWindowTitle(QString::fromStdString(Loc(purpose_ == Insert ? "qsAddTable" : "qsTableAndCellsProperties")));
   for (QComboBox *list : {ui_->ComboAlignementTable, ui_->ComboAlignementCell})
-    FillList(*list, {"qsHAlignDefault", "qsHAlignLeft", "qsHAlignRight", "qsHAlignCenter"});
+    FillList(*list, {"qsHAlignDefault", "qsHAlignLeft", "qsHAlignCenter", "qsHAlignRight"});
   FillList(*ui_->ComboAlignementCellVert,
            {"qsVAlignDefault", "qsVAlignTop", "qsVAlignMiddle", "qsVAlignBottom", "qsVAlignBaseline"});
   for (QComboBox *list :
