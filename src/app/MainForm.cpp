@@ -329,7 +329,8 @@ bool TMainForm::ShowPage(const std::string &page, const std::string &tab) {
     if (page != ::Pages()[i].name) continue;
     if (!ShowPage(int(i))) return false;
     if (!tab.empty()) Page()->ShowTab(tab);
-    FindFocus();
+    const QWidget *focus = focusWidget(); // a menu may have been opened from beside the page
+    if (!focus || !focus->isVisible() || !Page()->isAncestorOf(focus)) FocusPage();
     return tab.empty() || Page()->ActiveTab() == tab;
   }
   return false;

@@ -178,6 +178,11 @@ TEST_F(TMainFormTest, WhoeverComesToThePageThatIsOpenHasTheKeyboardThere) {
   loseFocus();
   ASSERT_TRUE(window.ShowPage("nbpEnvoi", "tsTestOrSend"));
   EXPECT_TRUE(isInPage());
+  window.findChild<QWidget *>("TBXItemMessage")->setFocus();
+  ASSERT_FALSE(isInPage());
+  ASSERT_TRUE(window.ShowPage("nbpResultats"));
+  EXPECT_TRUE(isInPage()) << "chosen in a menu";
+  ASSERT_TRUE(window.ShowPage("nbpEnvoi"));
   loseFocus();
   emit window.findChild<TSideBar *>()->PageWanted(3);
   EXPECT_TRUE(WaitUntil(isInPage));
