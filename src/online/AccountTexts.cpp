@@ -8,6 +8,8 @@ std::string LinksWarning(const TAccountAnswer &account) {
   if (!account.Failure.empty()) return account.Failure;
   for (const std::string &url : {account.HitUrl, account.UsbUrl})
     if (IsLoopback(url) && !TLocalServers().MayReach(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
+  if (LeadsToOwnNetwork(account.HitUrl) && !TLocalServers().MayReach(account.HitUrl))
+    return LocFormat("qsLinksInOwnNetwork", ParseURL(account.HitUrl).Host);
   if (account.IsAtLinks == false)
     return LocFormat("qsLinksElsewhere", account.HitUrl.substr(0, account.HitUrl.rfind("/qv/ev")));
   return "";

@@ -218,7 +218,9 @@ bool TSendRegistration::MayUseAnalytics() {
 /// doesn't answer at its address may still do so outside this network: only the person knows.
 bool TSendRegistration::LinksReachPeople() {
   const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
-  const bool mayBeRight = session_.Account.IsAtLinks == false; // seen from another network
+  const std::string &links = session_.Account.HitUrl;
+  const bool isInNetwork = !IsLoopback(links) && LeadsToOwnNetwork(links);    // where all recipients may be, too
+  const bool mayBeRight = isInNetwork || session_.Account.IsAtLinks == false; // seen from another network
   if (warning.empty() || (mayBeRight && IsRightLinksAddress(session_))) return true;
   TActQuestion question{.text = WithUntrackedHint(warning, session_.Campaign),
                         .caption = Loc("qsDialogCaptionAttention"),

@@ -189,6 +189,10 @@ TEST_F(TrackingActions, WarnsOfLinksThatOnlyWorkHere) {
   EXPECT_EQ(LinksWarning(session.Account), "");
   session.Account.HitUrl = session.Account.UsbUrl = "https://mail.example.com/qv/ev?";
   EXPECT_EQ(LinksWarning(session.Account), "");
+  for (const char *host : {"vm", "10.0.0.9"}) {
+    session.Account.HitUrl = session.Account.UsbUrl = std::string("http://") + host + ":8751/qv/ev?";
+    EXPECT_EQ(LinksWarning(session.Account), LocFormat("qsLinksInOwnNetwork", host));
+  }
   session.Account.UsbUrl = "http://127.0.0.1:8751/qv/ub?";
   EXPECT_THAT(LinksWarning(session.Account), HasSubstr("127.0.0.1"));
 }
