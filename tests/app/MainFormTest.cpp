@@ -24,6 +24,7 @@
 #include <QTreeWidget>
 #include <csignal>
 #include <filesystem>
+#include <set>
 
 namespace {
 
@@ -344,8 +345,16 @@ TEST_F(TMainFormTest, LanguageChangesWhileTheProgramRuns) {
     Click(options, "DestFirst");
     Press(options, Qt::Key_Return);
   });
+  const auto letters = [&] {
+    std::set<QKeySequence> found;
+    for (const QAction *menu : program.Window.menuBar()->actions()) found.insert(QKeySequence::mnemonic(menu->text()));
+    return found.size();
+  };
+  const auto menus = size_t(program.Window.menuBar()->actions().size());
+  EXPECT_EQ(letters(), menus);
   program.Choose("TBXItem66");
   EXPECT_EQ(program.Window.menuBar()->actions().front()->text(), "&Campaña");
+  EXPECT_EQ(letters(), menus);
   const TDataList &list = program.Workspace.Campaign.Recipients;
   const int greeting = list.GetFieldByContent(ContentKind::Greeting);
   ASSERT_GE(greeting, 0);

@@ -8,6 +8,7 @@
 #include "ui/grids/DataView.h"
 #include <QApplication>
 #include <QComboBox>
+#include <QGridLayout>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -27,7 +28,8 @@ constexpr SearchMatch MatchOfKind[] = {SearchMatch::Contains, SearchMatch::Equal
 } // namespace
 
 TSeekBar::TSeekBar(TDataView &grid)
-    : grid_(grid), text_(new QLineEdit), go_(new QToolButton), next_(new QToolButton), typing_(new QTimer(this)) {
+    : grid_(grid), text_(new QLineEdit), go_(new QToolButton), next_(new QToolButton), choices_(new QWidget),
+      rows_(new QGridLayout(this)), typing_(new QTimer(this)) {
   setObjectName("SeekBar");
   text_->setObjectName("NewEditSeekText");
   text_->setClearButtonEnabled(true);
@@ -47,17 +49,21 @@ TSeekBar::TSeekBar(TDataView &grid)
   close->setIcon(Icon("x"));
   close->setAutoRaise(true);
 
-  const auto row = new QHBoxLayout(this);
-  row->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
-  row->setSpacing(Space::Near);
-  row->addWidget(text_, 1);
-  row->addWidget(go_);
-  row->addWidget(next_);
+  const auto choices = new QHBoxLayout(choices_);
+  choices->setContentsMargins(0, 0, 0, 0);
+  choices->setSpacing(Space::Near);
+  rows_->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
+  rows_->setSpacing(Space::Near);
+  rows_->setColumnStretch(0, 1);
+  rows_->addWidget(text_, 0, 0);
+  rows_->addWidget(go_, 0, 1);
+  rows_->addWidget(next_, 0, 2);
+  rows_->addWidget(choices_, 0, 3);
   space_ = AddCombo("cbSeekSpace");
   kind_ = AddCombo("cbSeekKind");
   action_ = AddCombo("cbSeekAction");
   space_->setMaximumWidth(180);
-  row->addWidget(close);
+  rows_->addWidget(close, 0, 4);
   (new TFormTexts(this, "SeekBar"))->Fill();
   PrepareSeekSpaceCombo();
 
@@ -78,8 +84,20 @@ QComboBox *TSeekBar::AddCombo(const char *name) {
   combo->setMinimumWidth(70); // beside panels: else the search field would lie under its button
   combo->setMaximumWidth(150);
   connect(combo, &QComboBox::currentIndexChanged, this, &TSeekBar::ChoiceChanged);
-  layout()->addWidget(combo);
+  choices_->layout()->addWidget(combo);
   return combo;
+}
+
+/// Beside a wide panel the choices stand below.
+void TSeekBar::resizeEvent(QResizeEvent *event) {
+  QFrame::resizeEvent(event);
+  const int together =
+      rows_->minimumSize().width() + (isNarrow_ ? choices_->minimumSizeHint().width() + Space::Near : 0);
+  if (isNarrow_ == (width() < together)) return;
+  isNarrow_ = !isNarrow_;
+  rows_->removeWidget(choices_);
+  if (isNarrow_) rows_->addWidget(choices_, 1, 0, 1, 5, Qt::AlignLeft);
+  else rows_->addWidget(choices_, 0, 3);
 }
 
 void TSeekBar::Open() {

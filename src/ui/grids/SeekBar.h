@@ -4,6 +4,7 @@
 #include <QFrame>
 
 class QComboBox;
+class QGridLayout;
 class QLineEdit;
 class QTimer;
 class QToolButton;
@@ -26,6 +27,7 @@ signals:
 
 protected:
   void keyPressEvent(QKeyEvent *event) override;
+  void resizeEvent(QResizeEvent *event) override;
 
 private:
   QComboBox *AddCombo(const char *name);
@@ -41,7 +43,9 @@ private:
   TDataView &grid_;
   QLineEdit *text_;
   QToolButton *go_, *next_;
+  QWidget *choices_;
+  QGridLayout *rows_;
   QComboBox *space_, *kind_, *action_;
   QTimer *typing_;
-  bool isRestoring_ = false;
+  bool isRestoring_ = false, isNarrow_ = false;
 };

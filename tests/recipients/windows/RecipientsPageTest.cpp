@@ -396,6 +396,21 @@ TEST_F(RecipientsPage, TheButtonDeletesThoseWhoAreTicked) {
   EXPECT_THAT(Shown("Nom"), ElementsAre("Carl"));
 }
 
+TEST_F(RecipientsPage, TheSearchBarHasASecondRowBesideAWidePanel) {
+  Open(People);
+  Run("TBXShowSeek1");
+  auto &bar = View().SeekBar();
+  const auto top = [&](const char *name) {
+    const auto field = bar.findChild<QWidget *>(name);
+    return field->mapTo(&bar, QPoint()).y();
+  };
+  for (const int width : {900, 400, 900}) {
+    bar.resize(width, bar.height());
+    bar.layout()->activate();
+    EXPECT_EQ(top("cbSeekKind") > top("NewEditSeekText"), width == 400) << width;
+  }
+}
+
 TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   Open(People);
   Run("TBXShowSeek1");
