@@ -17,8 +17,11 @@
 #include <array>
 #include <cerrno>
 #include <ctime>
+#include <fcntl.h>
 #include <filesystem>
 #include <limits>
+#include <optional>
+#include <system_error>
 #include <unistd.h>
 #include <utility>
 
@@ -66,37 +69,71 @@ private:
   const std::string path_;
 };
 
-/// Sessions lose their files when they end. A link keeps them for us, and takes no room.
-void Keep(const std::string &from, const std::string &to) {
-  std::error_code error;
-  fs::create_hard_link(from, to, error);
-  if (error && FileExists(from)) fs::copy_file(from, to);
-}
+/// Sessions lose their files when they end. Open ones stay readable, and take no room.
+class TOpenFiles {
+public:
+  TOpenFiles() = default;
+  ~TOpenFiles() { Close(); }
+  TOpenFiles(const TOpenFiles &) = delete;
+  TOpenFiles &operator=(const TOpenFiles &) = delete;
+
+  /// False when there is none.
+  bool Add(const std::string &name, const std::string &path) {
+    const int handle = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (handle < 0 && errno == ENOENT) return false;
+    if (handle < 0) throw EFileError(path, errno);
+    handles_.push_back(handle);
+    Entries.push_back({.name = name, .file = "/proc/self/fd/" + std::to_string(handle)});
+    return true;
+  }
+  void Close() {
+    for (const int handle : handles_) close(handle);
+    handles_.clear();
+    Entries.clear();
+  }
+  std::vector<TArchiveEntry> Entries;
+
+private:
+  std::vector<int> handles_;
+};
 
 /// False when a session has ended since the database was copied: the copy doesn't know it yet.
-bool TakeSessions(const std::string &data, const std::string &work) {
+bool TakeSessions(const std::string &data, const std::string &work, TOpenFiles &kept) {
   bool areWhole = true;
   for (const TSessionRow &session : TSessionStore(work).Open()) {
-    const TSessionFiles files(data, session.Id), kept(work, session.Id);
-    ForcePath(FolderOf(kept.Message()));
-    for (const auto name : {&TSessionFiles::Message, &TSessionFiles::Recipients, &TSessionFiles::LeftOut})
-      Keep((files.*name)(), (kept.*name)());
-    std::error_code missing; // the record changes in place: it is copied
-    fs::copy_file(files.Record(), kept.Record(), missing);
-    areWhole = areWhole && FileExists(kept.Message()) && FileExists(kept.Recipients());
+    const TSessionFiles files(data, session.Id), taken(work, session.Id);
+    const auto keep = [&](const std::string &path) { return kept.Add(path.substr(data.size()), path); };
+    const bool hasMessage = keep(files.Message()), hasRecipients = keep(files.Recipients());
+    keep(files.LeftOut());
+    ForcePath(FolderOf(taken.Record()));
+    std::error_code error; // the record changes in place: it is copied
+    fs::copy_file(files.Record(), taken.Record(), error);
+    if (error && error != std::errc::no_such_file_or_directory) throw EFileError(taken.Record(), error.value());
+    areWhole = areWhole && hasMessage && hasRecipients;
   }
   return areWhole;
 }
 
 /// Database and sessions that fit together.
-void TakeRunning(const std::string &data, const std::string &work) {
+void TakeRunning(TDatabase &running, const std::string &data, const std::string &work, TOpenFiles &kept) {
   constexpr int mostTries = 5; // a session that lost its message long ago is never whole
+  const std::string copy = work + std::string(database);
   for (int tries = 1;; ++tries) {
+    kept.Close();
     fs::remove_all(work);
     ForcePath(work);
-    TDatabase(data + std::string(database)).Prepare("VACUUM INTO ?").Run(work + std::string(database));
-    if (TakeSessions(data, work) || tries == mostTries) return;
+    try {
+      running.Prepare("VACUUM INTO ?").Run(copy);
+    } catch (const EFileError &error) {
+      throw EFileError(copy, error.SystemError()); // the copy needs the room
+    }
+    if (TakeSessions(data, work, kept) || tries == mostTries) return;
   }
+}
+
+/// The service goes on writing beside a copy of its database.
+bool HasRoomForCopy(const std::string &data) {
+  return fs::space(data).available / 2 > fs::file_size(data + std::string(database));
 }
 
 bool IsBelow(const std::string &path, const std::string &folder) {
@@ -288,10 +325,12 @@ bool TakeKeys(TDatabase &restored, const std::string &present, const std::string
   return isKeyTaken;
 }
 
-/// The data were lost, and the service has begun anew: the night must not take the last good backup too.
-class EBackupOfAnother : public ETovarelle {
+/// A backup that isn't made there.
+class EBackupRefused : public ETovarelle {
 public:
-  explicit EBackupOfAnother(const std::string &path) : ETovarelle(LocFormat("qsBackupOfAnother", path)), Path(path) {}
+  EBackupRefused(const char *text, const std::string &path)
+      : ETovarelle(LocFormat(text, path)), Text(text), Path(path) {}
+  const char *const Text;
   const std::string Path;
 };
 
@@ -301,13 +340,13 @@ std::string InAllLanguages(const std::exception &error) {
   const auto *const other = dynamic_cast<const fs::filesystem_error *>(&error);
   const std::string path = file ? file->Path() : other ? other->path1().string() : "";
   const int systemError = file ? file->SystemError() : other ? other->code().value() : 0;
-  const auto *const ofAnother = dynamic_cast<const EBackupOfAnother *>(&error);
+  const auto *const refused = dynamic_cast<const EBackupRefused *>(&error);
   const std::string former = InterfaceLanguage();
   const auto load = [](std::string_view language) { return SetLanguage(language), LoadLanguage(); };
   std::string text = "[Problem]\n";
   for (const std::string_view language : Languages) {
     const bool isKnown = load(language) && systemError != 0;
-    const std::string reason = ofAnother ? EBackupOfAnother(ofAnother->Path).what()
+    const std::string reason = refused   ? LocFormat(refused->Text, refused->Path)
                                : isKnown ? path + ": " + SystemErrorText(systemError)
                                          : error.what();
     text += std::string(language) + "=" + TrimCtrlChars(reason) + "\n";
@@ -338,31 +377,43 @@ std::string ServiceOf(const std::string &backup) {
 void MakeBackup(const std::string &data, const std::string &file) {
   if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
   const std::string target = fs::absolute(file).string();
-  if (IsBelow(target, data))
-    throw ETovarelle("A backup beside the data would be lost with them: choose another folder");
+  if (IsBelow(target, data)) throw EBackupRefused("qsBackupBesideData", target);
   const std::string work = data + std::string(workFolder) + "/";
-  ForcePath(work);
-  const TDataFolderLock lock(work, std::chrono::hours(1)); // one backup at a time
-  GiveToService(data, work);
-  const TWorkFolder running(work + "Running/");
-  TakeRunning(data, running.Path());
+  std::optional<TDataFolderLock> lock; // one backup at a time
+  std::optional<TDatabase> running;
+  while (!running) try { // a full disk has no room for locks either
+      ForcePath(work);
+      if (!lock) lock.emplace(work, std::chrono::hours(1));
+      GiveToService(data, work);
+      TDatabase opened(data + std::string(database));
+      opened.Execute("SELECT count(*) FROM sqlite_master");
+      running = std::move(opened);
+    } catch (const EFileError &error) {
+      if (error.SystemError() != ENOSPC || !GiveUpReserve(data)) throw;
+    }
+  ForcePath(FolderOf(target));
+  const TWorkFolder beside(target + ".work/"),
+      copy(HasRoomForCopy(data) ? work + "Running/" : beside.Path() + "Running/");
+  TOpenFiles kept;
+  TakeRunning(*running, data, copy.Path(), kept);
   std::string service;
   {
-    TDatabase copy(running.Path() + std::string(database));
-    Migrate(copy);
-    copy.Execute("UPDATE clock SET seen = unixepoch()");
-    TStatement key = copy.Prepare("SELECT key FROM ownKey");
+    TDatabase taken(copy.Path() + std::string(database));
+    Migrate(taken);
+    taken.Execute("UPDATE clock SET seen = unixepoch()");
+    TStatement key = taken.Prepare("SELECT key FROM ownKey");
     if (key.Run()) service = KeyedDigest(key.Text(0), "backup");
   }
+  // The data were lost, and the service has begun anew: the night must not take the last good backup too.
   if (const std::string former = ServiceOf(target); !former.empty() && former != service)
-    throw EBackupOfAnother(target);
-  std::vector<TArchiveEntry> entries = ArchiveEntriesOf(running.Path());
+    throw EBackupRefused("qsBackupOfAnother", target);
+  std::vector<TArchiveEntry> entries = ArchiveEntriesOf(copy.Path());
+  std::ranges::copy(kept.Entries, std::back_inserter(entries));
   std::ranges::move(EntriesOf(data), std::back_inserter(entries));
-  ForcePath(FolderOf(target));
-  DeleteFile(target + ".new"); // the old one may be open to others
-  CompressStreams(target + ".new", entries, {.comment = service});
-  fs::permissions(target + ".new", fs::perms::owner_read | fs::perms::owner_write);
-  fs::rename(target + ".new", target);
+  const std::string whole = beside.Path() + FileNameOf(target);
+  CompressStreams(whole, entries, {.comment = service});
+  fs::permissions(whole, fs::perms::owner_read | fs::perms::owner_write);
+  fs::rename(whole, target);
   SyncFolder(FolderOf(target));
 }
 

@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/SharedRights.h"
-#include <cstring>
+#include <cerrno>
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <unistd.h>
@@ -10,10 +10,11 @@
 namespace {
 void Check(int result, sqlite3 *database) {
   if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
-  std::string text = std::string("Database: ") + sqlite3_errmsg(database);
-  if (const int cause = sqlite3_system_errno(database); (result & 0xFF) == SQLITE_IOERR && cause != 0)
-    text += std::string(", ") + std::strerror(cause);
-  throw ETovarelle(text);
+  const char *const path = sqlite3_db_filename(database, "main");
+  const int cause = (result & 0xFF) == SQLITE_FULL ? ENOSPC : sqlite3_system_errno(database);
+  if ((result & 0xFF) == SQLITE_FULL || ((result & 0xFF) == SQLITE_IOERR && cause != 0))
+    throw EFileError(path ? path : "", cause);
+  throw ETovarelle(std::string("Database: ") + sqlite3_errmsg(database));
 }
 } // namespace
 

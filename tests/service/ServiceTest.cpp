@@ -1,4 +1,5 @@
 // The program's side and the recipients' side of the online service, over the network.
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "message/MsgBuilder.h"
 #include "message/TrackingUrls.h"
@@ -7,6 +8,7 @@
 #include "online/LinksList.h"
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
+#include "service/Backup.h"
 #include "service/Store.h"
 #include "shared/Ciphers.h"
 #include "shared/Database.h"
@@ -18,16 +20,20 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <map>
 #include <netinet/in.h>
+#include <optional>
 #include <set>
 #include <sstream>
+#include <string>
 #include <sys/mount.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
+#include <vector>
 
 using namespace testing;
 
@@ -223,14 +229,24 @@ TEST(Service, TellsEverybodyWhenItCanNotWrite) {
   EXPECT_THAT(service.Output(), HasSubstr("All hits are written again"));
 }
 
+std::vector<std::string> NamesIn(const std::string &folder) {
+  std::vector<std::string> names;
+  for (const auto &entry : std::filesystem::directory_iterator(folder)) names.push_back(entry.path().filename());
+  return names;
+}
+
+/// Of 4 MB.
+struct TSmallDisk {
+  ~TSmallDisk() { umount2(Folder.Path().c_str(), MNT_DETACH); }
+  const TTemporaryFolder Folder;
+  const bool IsMounted = mount("tmpfs", Folder.Path().c_str(), "tmpfs", 0, "size=4m") == 0;
+};
+
 /// Something else has filled it while the service was stopped.
 TEST(Service, StartsOnAFullDisk) {
-  const TTemporaryFolder folder;
-  if (mount("tmpfs", folder.Path().c_str(), "tmpfs", 0, "size=4m") != 0) GTEST_SKIP() << "may not mount";
-  const struct TMounted {
-    const std::string place;
-    ~TMounted() { umount2(place.c_str(), MNT_DETACH); }
-  } mounted{folder.Path()};
+  const TSmallDisk disk;
+  const TTemporaryFolder &folder = disk.Folder;
+  if (!disk.IsMounted) GTEST_SKIP() << "may not mount";
   std::string campaign;
   {
     TStore store(folder.Path());
@@ -253,6 +269,28 @@ TEST(Service, StartsOnAFullDisk) {
       }
     EXPECT_GE(count, 20'000);
   }
+}
+
+TEST(Service, IsBackedUpFromAFullDisk) {
+  const TSmallDisk disk, other;
+  const TTemporaryFolder restored, elsewhere;
+  const std::string data = disk.Folder.Path(), backup = elsewhere / "service.zip";
+  if (!disk.IsMounted || !other.IsMounted) GTEST_SKIP() << "may not mount";
+  for (const bool isRunning : {true, false}) {
+    std::optional<TStore> store(data);
+    const std::string campaign = store->CreateCampaign();
+    std::ofstream(data + "log") << std::string(8 << 20, 'x');
+    if (!isRunning) store.reset();
+    BackUp(data, backup);
+    EXPECT_THAT(NamesIn(elsewhere.Path()), ElementsAre("service.zip")) << "nothing else";
+    Restore(restored.Path(), backup);
+    EXPECT_TRUE(TStore(restored.Path()).HasCampaign(campaign));
+    DeleteFile(data + "log");
+  }
+  std::ofstream(other.Folder / "log") << std::string(8 << 20, 'x');
+  EXPECT_THROW(BackUp(data, other.Folder / "service.zip"), EFileError);
+  EXPECT_THAT(BackupProblem(data, "de"), Optional(HasSubstr("voll")));
+  EXPECT_THAT(NamesIn(other.Folder.Path()), ElementsAre("log"));
 }
 
 TEST(Service, FollowsLinksOfMessages) {
