@@ -40,7 +40,12 @@ public:
     for (const TFormerMessage &message : request_.Former) TakeUnsubscriptions(message);
     if (request_.CampaignId.empty()) throw TEnd{DownloadCode::NothingNew};
     if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
-    Download(PrepareHits());
+    // Before the hits are asked for: whatever is heard now is among them.
+    const std::string heard = HeardUnsubscriptions(request_.CampaignId, request_.Places.Blacklists);
+    const std::string hits = PrepareHits();
+    MakeFolderIn(request_.CampaignFolder, CampaignFolder::Tracking);
+    if (!hits.empty()) Download(hits);
+    if (!DeliverForgotten(request_.CampaignFolder, heard) && hits.empty()) throw TEnd{DownloadCode::NothingNew};
     Merge(request_.CampaignId);
     if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
     job_.StepNumber = 1007;
@@ -122,13 +127,13 @@ private:
     return "";
   }
 
+  /// As above.
   std::string PrepareHits() {
     const std::optional<int64_t> known = LastKnownHit(request_.CampaignFolder, request_.CampaignId);
     const std::vector<std::string> answer = Command("GetResults", request_.CampaignId, DownloadCode::NoResultsAnswer,
                                                     known ? KnownHitHeader + (": " + std::to_string(*known)) : "");
     if (answer.size() != 3) result_.ErrorText = answer.empty() ? "" : answer[0];
-    if (const std::string name = FileOfHits(answer); !name.empty()) return name;
-    throw TEnd{DownloadCode::NothingNew};
+    return FileOfHits(answer);
   }
 
   /// Of a message that the campaign has given up. When it fails, the hits wait at the service for the next time.
@@ -152,7 +157,6 @@ private:
   void Download(const std::string &name) {
     job_.StepNumber = 1004;
     job_.Say(Loc("qsCheckTrackingDownload"));
-    MakeFolderIn(request_.CampaignFolder, CampaignFolder::Tracking);
     const TUrlParts server = ParseURL(account_.DnlUrl);
     Ask(server, server.Path + name, DownloadCode::NotDownloaded, request_.CampaignFolder + ResultsFile::Delivered);
   }

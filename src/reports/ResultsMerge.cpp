@@ -25,6 +25,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <fmt/format.h>
+#include <map>
 #include <span>
 #include <unordered_set>
 
@@ -384,6 +385,34 @@ std::optional<int64_t> LastKnownHit(const std::string &campaignFolder, const std
       StringToList(ReadFileIfExists(campaignFolder + ResultsFile::LastHit).value_or(""), '\t');
   if (known.size() == 2 && known[0] == message) return converttoint(Trim(known[1]));
   return FileExists(campaignFolder + CampaignFile::TrackingResults) ? std::nullopt : std::optional<int64_t>(0);
+}
+
+bool DeliverForgotten(const std::string &campaignFolder, std::string_view heard) {
+  std::map<TRecipientKey, std::string> missing; // lines as the service delivers them
+  const TLinkCounters links(TIni::FromFile(campaignFolder + CampaignFile::Included));
+  const auto link = std::ranges::find(links.Items(), true, &TTrackedLink::Unsubscribe);
+  if (heard.empty() || link == links.Items().end()) return false;
+  while (!heard.empty()) {
+    const std::vector<std::string> fields = StringToList(std::string(TakeLine(heard)), '\t');
+    if (const auto key = TRecipientKey::From(fields.back()))
+      missing[*key] =
+          fmt::format("{}\t{}\t{}\r\n", StampOf({.Minute = static_cast<int32_t>(converttoint(fields[0]) / 60)}),
+                      fields.back(), link->LinkId);
+  }
+  const TUnsubscribeClicks unsubscribing = UnsubscribeClicksOf(campaignFolder, links.Items());
+  const auto find = [&](const std::string &hits, auto read) {
+    for (std::string_view rest = hits; !rest.empty() && !missing.empty();)
+      if (const auto hit = read(TakeLine(rest)); hit && unsubscribing.Unsubscribes(hit->Link))
+        missing.erase(hit->Recipient);
+  };
+  const std::string delivered = ReadFileIfExists(campaignFolder + ResultsFile::Delivered).value_or("");
+  find(ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or(""), ReadStoredHit);
+  find(delivered, ReadDeliveredHit);
+  if (!missing.empty()) find(ReadArchive(campaignFolder), ReadDeliveredHit); // they may count nowhere: see above
+  std::string lines;
+  for (const auto &[key, line] : missing) lines += line;
+  if (!lines.empty()) WriteFile(campaignFolder + ResultsFile::Delivered, delivered + lines);
+  return !lines.empty();
 }
 
 bool IsMergeDue(const std::string &campaignFolder) {

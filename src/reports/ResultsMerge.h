@@ -23,6 +23,7 @@
 #include "shared/Ask.h"
 #include <optional>
 #include <string>
+#include <string_view>
 
 struct ResultsFile {
   static constexpr const char *LastHit = "Tracking/LastHit.txt";
@@ -49,6 +50,9 @@ struct TMergePlaces {
 
 /// The number of the last hit of this message that is in its results. None when nobody knows how far they go.
 std::optional<int64_t> LastKnownHit(const std::string &campaignFolder, const std::string &message);
+/// A service that was restored from a backup has forgotten clicks that no program had fetched. Those unsubscriptions that never came are
+/// added to what it has delivered. `heard`: see HeardUnsubscriptions. False when none is missing.
+bool DeliverForgotten(const std::string &campaignFolder, std::string_view heard);
 /// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
 bool IsMergeDue(const std::string &campaignFolder);
 /// Somebody else had the campaign, and may have written them.

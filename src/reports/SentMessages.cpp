@@ -236,6 +236,16 @@ std::optional<TFormerMessage> FindSentMessage(const std::string &id, const std::
   return {};
 }
 
+std::string HeardUnsubscriptions(const std::string &id, const std::string &blacklistsFolder) {
+  std::string people;
+  for (const std::string &line :
+       ParseTokens(ReadFileIfExists(blacklistsFolder + BesideLists::SaidNo).value_or(""), "\r\n"))
+    if (const std::vector<std::string> fields = StringToList(line, '\t');
+        fields.size() == 3 && StemOfId(fields[2]) == StemOfId(id))
+      people += fields[0] + "\t" + fields[1] + "\r\n";
+  return people;
+}
+
 std::vector<std::string> MessagesWithLists(const std::set<std::string> &lists, const std::string &blacklistsFolder) {
   std::vector<std::string> ids;
   for (const TSentMessage &sent : Load(blacklistsFolder)) {

@@ -19,6 +19,8 @@
 /// The messages of these campaigns, as their files have them. Throws EFileError.
 void RememberMessages(std::span<const std::string> campaignFolders, const std::string &blacklistsFolder);
 std::optional<TFormerMessage> FindSentMessage(const std::string &id, const std::string &blacklistsFolder);
+/// Who has unsubscribed by this one, as far as it was heard: lines of time in seconds since 1970, tab and key.
+std::string HeardUnsubscriptions(const std::string &id, const std::string &blacklistsFolder);
 /// Ids of those that mind these lists alone, beside the usual ones. Names in small letters.
 std::vector<std::string> MessagesWithLists(const std::set<std::string> &lists, const std::string &blacklistsFolder);
 /// To be called before the folder goes; its results are left as they are. Who has unsubscribed already gets into the

@@ -3,6 +3,7 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "message/TrackedLinks.h"
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
 #include "reports/ScriptedService.h"
@@ -216,6 +217,28 @@ TEST_F(ResultsDownload, ARestoredServiceCountsNoClickTwice) {
   EXPECT_EQ(Run().Counters.Clicks, 0);
   click();
   EXPECT_EQ(Run().Counters.Clicks, 1);
+}
+
+/// The program had heard of it, but hadn't fetched the results.
+TEST_F(ResultsDownload, WhoUnsubscribedBeforeARestoreIsShownAsSuch) {
+  TServicePeer service;
+  LetServiceBe(service.ProgramsUrl());
+  request.CampaignId = CreateCampaign(service);
+  request.Secret = service.Secret();
+  WriteFile(request.CampaignFolder + CampaignFile::Preferences, "[Tracking]\r\nIDCMP=" + request.CampaignId + "\r\n");
+  const TTrackedLink link{.Url = "http://shop.example.com/off", .Unsubscribe = true, .LinkId = 4};
+  WriteFile(request.CampaignFolder + CampaignFile::Included,
+            "[General]\r\nTrackedLinksSep=164\r\nTrackedLinksCount=1\r\n[TrackedLinksEntries]\r\nN0=" +
+                TTrackedLinks::EntryToText(link) + "\r\n");
+  ForcePath(request.Places.Blacklists);
+  const std::string r1 = lowercaseStringToMd5("r1@example.com"), stranger = lowercaseStringToMd5("x@example.com");
+  WriteFile(request.Places.Blacklists + BesideLists::SaidNo,
+            "1735030000\t" + r1 + "\t" + request.CampaignId + "\r\n1735030000\t" + stranger + "\t" +
+                request.CampaignId + "\r\n1735030000\t" + lowercaseStringToMd5("r2@example.com") + "\tother\r\n");
+  EXPECT_EQ(Run().Counters.Unsubscriptions, 1);
+  EXPECT_THAT(ReadFile(request.CampaignFolder + CampaignFile::TrackingResults),
+              AllOf(HasSubstr("202412240846\t" + r1 + "\t4\t"), Not(HasSubstr(stranger))));
+  EXPECT_EQ(Run().Code, DownloadCode::NothingNew) << "once";
 }
 
 /// Another computer, with lists of its own, has fetched the results.
