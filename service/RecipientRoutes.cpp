@@ -112,9 +112,12 @@ TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, TPageVisitor vis
                                            const TRegisteredLink &link, Confirmation confirmation) const {
   // The key says who unsubscribes; anybody may have written another e-mail address beside it.
   if (lowercaseStringToMd5(visitor.Email) != address.Recipient) visitor.Email.clear();
-  // Also another contact: the campaign has registered its own.
+  // Also another contact: the campaign has registered its own. Former versions registered a field there: it counts when the link
+  // proves to be the one that was sent to whom the page names.
   const std::optional<TUnsubscribePageAddress> registered = ReadPageAddress(link.Address);
-  visitor.Admin = registered ? registered->Admin : "";
+  const bool isField = registered && registered->Admin == "{admin}",
+             isProven = !visitor.Email.empty() && !store_.PersonKeyOf(address.Campaign).empty();
+  if (!isField || !isProven) visitor.Admin = registered ? registered->Admin : "";
   if (address.Recipient.empty()) return {.Status = 404, .Page = pages_.Damaged(visitor)};
   // The page posts to where it was opened, which a web server before this one may have under another path.
   const std::string here = "?" + std::string(QueryOf(visit));

@@ -14,6 +14,7 @@
 #include "shared/Database.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
 #include "shared/Urls.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
@@ -367,6 +368,24 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
         EXPECT_THAT(followed.page, HasSubstr("Dieser Link ist beschädigt"));
       }
     }
+}
+
+TEST(Service, ShowsTheContactOfCampaignsThatFormerVersionsRegistered) {
+  const TServicePeer &service = Service();
+  TAccountAnswer account;
+  ReadAccountAnswer(Ask(service, "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
+                    account);
+  const std::string &id = account.LinksID, anna = lowercaseStringToMd5("anna@example.com");
+  SaveLinks(service, {{id, 1, account.wwwRoot + "3/usb.htm?p=cf&mel={email}&adm={admin}&l={language}"}});
+  const auto page = [&](const std::string &email, const std::string &proof) {
+    return Follow(account.HitUrl + "3&" + id + "&1&" + HTTPEncode(anna + proof) + "&" + email +
+                  "&admin@shop.example.com&de")
+        .page;
+  };
+  const std::string proof = ProofOfPerson(account.PersonKey, anna);
+  EXPECT_THAT(page("anna@example.com", proof), HasSubstr("mailto:admin@shop.example.com"));
+  EXPECT_THAT(page("eva@example.com", proof), Not(HasSubstr("mailto:"))) << "somebody has changed the link";
+  EXPECT_THAT(page("anna@example.com", ""), Not(HasSubstr("mailto:")));
 }
 
 TEST(Service, LeavesOutClicksOfProgramsThatCheckMails) {
