@@ -119,7 +119,7 @@ TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImport
       add_(PrepareAddContact(database_)), read_(database_.Prepare(StatementOnValues(false))),
       update_(database_.Prepare(StatementOnValues(true))),
       hasLineBreaks_(columns_.back() >= 0 && list.GetFieldContent(columns_.back()) == ContentKind::Comments) {
-  if (EmailColumn() < 0 || EmailColumn() >= list.GetfieldCount()) throw ETovarelle(Loc("qsCRMImportContactError"));
+  if (EmailColumn() < 0 || EmailColumn() >= list.GetfieldCount()) throw ETovarelle(Loc("qsNoEmailField"));
   memberships_.Require(choice.Groups);
   LearnDates(list);
   FindNames(list);

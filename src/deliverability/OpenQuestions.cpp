@@ -252,6 +252,13 @@ bool TOpenQuestions::SettleMails() {
   std::map<TMail, std::string> companies;
   const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;
   NameSigners();
+  const auto isThanks = [](const TUnsettledPerson &person) {
+    return IsByMail(person.Claim) && IsThanksAlone(person.Words, person.Message.substr(0, person.Message.find(' ')));
+  };
+  if (std::ranges::any_of(LoadUnsettled(folder_), isThanks))
+    ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
+      return isThanks(person) ? std::optional(false) : std::nullopt;
+    });
   for (const TUnsettledPerson &person : WritersToRead()) {
     const bool isSure = person.Claim == TClaim::Answered && RefusesMessages(person.Words);
     // A "no" to a colleague, whose company key is another one, proves nothing here, and a stranger could write the same.

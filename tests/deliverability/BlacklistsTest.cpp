@@ -721,6 +721,17 @@ TEST_F(Blacklists, WhomThePersonBlocksGetsNothingWhateverListsAreTicked) {
   EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("pia@x.example"));
 }
 
+TEST_F(Blacklists, WhoOnlySaysThanksIsWrittenToUnasked) {
+  Open();
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    people.push_back({"pia@x.example", ListName::DefaultEmails, TClaim::Answered, "pia@x.example 1", "Thank you! Pia"});
+  });
+  recipients.ImportText("Email\npia@x.example\n");
+  ask.Asked.clear();
+  EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("pia@x.example"));
+  EXPECT_THAT(ask.Asked, testing::IsEmpty());
+}
+
 /// The question comes before whatever is sent next.
 TEST_F(Blacklists, WhoAnswersACompanyIsBlockedForThatOne) {
   session.Folders.Campaigns = disk / "campaigns/";

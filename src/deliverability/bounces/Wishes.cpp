@@ -32,6 +32,30 @@ const TRegExpr Greeting("^" + greeting + "[,:!.]?$");
 /// A line beside what he wants.
 const TRegExpr Aside("^(" + greeting + "[,:!.]?|(" + thanks + "|" + closing + ")[ ,!.]*|" + program + ")$");
 
+/// Between signs, each for itself: whoever adds one other word is read by a person.
+const TRegExpr Thanks = [] {
+  const std::string praise[] = {"(very |really |so )?(nice|great|lovely|beautiful|wonderful|interesting)",
+                                "(sehr |so |wirklich )?(schön|toll|super|nett|interessant|wunderbar)(e[nrs]?)?",
+                                "(très |si )?(beau|belle|beaux|belles|jolie?s?|bonne?s?|super|intéressante?s?)",
+                                "(muy |tan )?(bonit|buen|interesant|estupend)[aeo]s?"};
+  const std::string mail = "(newsletter|e-?mail|mail|message|news|info|information|nachricht|lettre|nouvelles|courriel|"
+                           "mensaje|correo|boletín|noticias)s?";
+  const auto about = [&](const std::string &for_, int language) {
+    return "( " + for_ + "( " + praise[language] + ")? " + mail + "( " + praise[language] + ")?)?";
+  };
+  return TRegExpr("^(((many thanks|thank you|thanks)( so much| very much| a lot)?" + about("for (the|your|this)", 0) +
+                  "|((vielen|herzlichen|besten|lieben) dank|danke)( schön| sehr)?" +
+                  about("für (den|die|das|ihren?|euren?|eure)", 1) + "|(un grand )?merci( beaucoup| bien)?" +
+                  about("pour (la|le|les|cette|ce|votre|vos)", 2) + "|(muchas |mil )?gracias" +
+                  about("por (la|el|las|los|este|esta|su|sus)", 3) + ")|" + praise[0] + "|" + praise[1] + "|" +
+                  praise[2] + "|" + praise[3] + ")$");
+}();
+const TRegExpr
+    Politeness("^((hello|hi|dear|hallo|guten (tag|morgen|abend)|liebe[rs]?|bonjour|bonsoir|hola|buenos días)|" +
+               closing +
+               "|(sent from|gesendet von|von meinem|envoyé de|enviado desde)( my| mon| meinem| mi)? "
+               "(iphone|ipad|android|samsung|galaxy)( gesendet)?)$");
+
 std::vector<TRegExpr> WholeSentences(std::span<const std::string> asked) {
   const std::string begin = "^(" + greeting +
                             "[,:!.]? ?)?((please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
@@ -280,6 +304,20 @@ bool IsWishAlone(const std::string &words) { return IsAnyOf(Trim(words.substr(0,
 bool SoundsLikeNo(const std::string &words) {
   return IsAnyOf(words + " ", NoMoreWords) || std::ranges::any_of(SentencesOf(words), [](const std::string &sentence) {
            return IsAnyOf(Trim(sentence), Wishes) || IsAnyOf(Trim(sentence), Refusals);
+         });
+}
+
+bool IsThanksAlone(const std::string &words, const std::string &writer) {
+  const std::vector<std::string> parts = ParseTokens(words, ".,!"),
+                                 own = ParseTokens(FoldText(writer.substr(0, writer.find('@'))), ".-_");
+  const auto isName = [&](const std::string &part) { // of eva.kern@c.example
+    return std::ranges::all_of(ParseTokens(FoldText(part), " "),
+                               [&](const std::string &name) { return std::ranges::find(own, name) != own.end(); });
+  };
+  const auto isThanks = [](const std::string &part) { return IsAnyOf(Trim(part), {&Thanks, 1}); };
+  return !SoundsLikeNo(words) && std::ranges::any_of(parts, isThanks) &&
+         std::ranges::all_of(parts, [&](const std::string &part) {
+           return isThanks(part) || IsAnyOf(Trim(part), {&Politeness, 1}) || isName(part);
          });
 }
 

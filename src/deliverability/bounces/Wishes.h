@@ -15,7 +15,9 @@ std::string WordsToJudge(const TReturnedMailResult &mail);
 /// Nothing else is said, or something in it sounds so.
 bool IsWishAlone(const std::string &words);
 bool SoundsLikeNo(const std::string &words);
-/// The same for what somebody else has noted about him: "refuse la newsletter", "said no by phone".
+/// Nothing but thanks, in `words` that `writer` is to be judged by: an address. Whatever else is said there counts.
+bool IsThanksAlone(const std::string &words, const std::string &writer);
+/// Sounds so in what somebody else has noted about him: "refuse la newsletter", "said no by phone".
 bool NotesNo(const std::string &words);
 /// One of the sentences asks for it, and speaks of messages.
 bool RefusesMessages(const std::string &words);

@@ -10,17 +10,26 @@
 #include "ui/PostOnce.h"
 #include "ui/grids/KeyView.h"
 #include "workspace/Workspace.h"
+#include <algorithm>
+#include <map>
 
 namespace {
 
-/// Links are called as everywhere on the page.
+/// Links are called as everywhere on the page, and stand in the same order.
 std::vector<TExportColumn> ColumnsOf(const TRecipientsGrid &grid, TWorkspace &workspace) {
   std::vector<TExportColumn> columns = ExportColumns(grid.GetDVDestHeaderLine());
   const std::vector<TLinkResult> links = LinksOf(workspace);
-  for (TExportColumn &column : columns)
-    if (grid.Table().GetFieldContent(column.Field) == ContentKind::TrackedLink)
-      for (const TLinkResult &link : links)
-        if (std::to_string(link.LinkId) == grid.Table().getFieldCaption(column.Field)) column.Name = link.Caption;
+  std::vector<size_t> places;
+  std::multimap<size_t, TExportColumn> ordered; // by the place of the link on the page
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (grid.Table().GetFieldContent(columns[i].Field) != ContentKind::TrackedLink) continue;
+    const auto link = std::ranges::find(links, grid.Table().getFieldCaption(columns[i].Field),
+                                        [](const TLinkResult &each) { return std::to_string(each.LinkId); });
+    if (link != links.end()) columns[i].Name = link->Caption;
+    places.push_back(i);
+    ordered.emplace(link - links.begin(), columns[i]);
+  }
+  for (auto place = places.begin(); const auto &[number, column] : ordered) columns[*place++] = column;
   return columns;
 }
 

@@ -149,6 +149,20 @@ TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
     EXPECT_FALSE(RefusesMessages(words)) << words;
 }
 
+/// Nobody reads these, so whatever else they say must show.
+TEST(Wishes, AreNotInThanksAlone) {
+  for (const char *words :
+       {"Thank you!", "Hello, thank you very much for the lovely newsletter! Eva Kern", "Vielen Dank, sehr schön! Eva",
+        "Merci beaucoup pour votre newsletter. Cordialement, Eva Kern", "Muchas gracias. Un saludo, Eva",
+        "Danke. Gesendet von meinem iPhone"})
+    EXPECT_TRUE(IsThanksAlone(words, "eva.kern@c.example")) << words;
+  for (const char *words : {"Thank you, no", "Thanks, that's enough", "Thanks but no thanks", "Thank you. Off please",
+                            "Merci d'arrêter", "Danke, das reicht", "Danke, genug", "Merci de me retirer",
+                            "Gracias, ya no", "Thank you (Unsubscribe)", "Thanks for the last newsletter",
+                            "Thank you! ... Bitte keine Mails mehr", "Hello", "Eva Kern", "", "Thanks, ker"})
+    EXPECT_FALSE(IsThanksAlone(words, "eva.kern@c.example")) << words;
+}
+
 TEST(Wishes, StandInNotesOfOwners) {
   for (const char *words :
        {"no quiere publicidad", "refuse la newsletter", "ne veut pas de publicité", "no newsletter (phoned 3/4)",
