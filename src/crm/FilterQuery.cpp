@@ -93,7 +93,8 @@ std::string TFilterQuery::OfDate(const TFilterOption &filter) {
 }
 
 std::string TFilterQuery::OfHits(const TFilterOption &filter) {
-  const std::string campaign = Bind(filter.Number(1));
+  const bool isEvery = filter.Kind == FilterKind::Opening && filter.Number(1) == TFilterOption::EveryCampaign;
+  const std::string campaign = isEvery ? "IDCa" : Bind(filter.Number(1)); // equals itself
   if (filter.Number(0) == TFilterOption::AnyLink)
     return "SELECT IDCo FROM CONTACT WHERE IDCo NOT IN (SELECT IDCo FROM ACTIVITE WHERE IDCa = " + campaign + ")";
   const int64_t least = filter.Number(2), most = filter.HasMost() ? filter.Number(3) : INT64_MAX;

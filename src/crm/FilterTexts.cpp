@@ -17,7 +17,8 @@ std::string KeyOf(FilterKind kind) {
 
 std::string TextOfHits(const TFilterOption &filter, const std::string &key, TCampaignViews &campaigns) {
   const auto info = campaigns.GetInfoCampaignByIDCa(filter.Number(1));
-  const std::string campaign = info ? info->Label() : "";
+  const bool isEvery = filter.Kind == FilterKind::Opening && filter.Number(1) == TFilterOption::EveryCampaign;
+  const std::string campaign = info ? info->Label() : isEvery ? Loc("qsCRMEveryCampaign") : "";
   const int least = static_cast<int>(filter.Number(2)), most = static_cast<int>(filter.Number(3));
   if (filter.Kind == FilterKind::Opening) {
     if (!filter.HasMost()) return LocFormat(key + "5", least, campaign);

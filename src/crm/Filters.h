@@ -16,8 +16,8 @@ enum class FilterKind {
   Group,        // id of a group, or NoGroup; nobody is in one that was deleted
   Campaign,     // id of a campaign that the person was in, or AnyCampaign: in none
   CampaignDate, // "1": never sent; else "0" and the first and last date of sending
-  Opening,      // OpeningLink, campaign, least and most times; 0 and 0: never; nothing for the most: no limit
-  Click,        // the same with a link's number, or AnyLink: no hit at all
+  Opening, // OpeningLink, campaign or EveryCampaign, least and most times; 0 and 0: never; nothing for the most: no limit
+  Click,   // the same with a link's number, or AnyLink: no hit at all
   Company,
   Greeting, // a code
   LastName,
@@ -38,7 +38,7 @@ enum class FilterJoin { None, Or, And };
 enum class FilterOperator { None = -1, Contains, Exact, Begins, Ends, Mask };
 
 struct TFilterOption {
-  static constexpr int64_t AnyCampaign = 7777, AnyLink = 7777, OpeningLink = 777777;
+  static constexpr int64_t AnyCampaign = 7777, AnyLink = 7777, OpeningLink = 777777, EveryCampaign = 0;
 
   FilterKind Kind = FilterKind::Group;
   std::vector<std::string> Values;

@@ -222,6 +222,13 @@ TEST_F(FiltersTest, CampaignsAndHits) {
               const int count = hits == person.Hits.end() ? 0 : hits->second;
               return person.Campaigns.contains(1) && count >= least && count <= most;
             });
+  for (const auto &[least, most] : {std::pair(0, 0), {2, 3}})
+    Check({.Kind = FilterKind::Opening, .Values = {"777777", "0", std::to_string(least), std::to_string(most)}},
+          [&](const TPerson &person) {
+            int count = 0; // in whatever campaign
+            for (const auto &[hit, times] : person.Hits) count += hit.second == -1 ? times : 0;
+            return !person.Campaigns.empty() && count >= least && count <= most;
+          });
 }
 
 TEST_F(FiltersTest, ADeletedGroupHasNobody) {

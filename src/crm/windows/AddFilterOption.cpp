@@ -150,6 +150,8 @@ void TAddFilterOption::MakeDatePage() {
 
 void TAddFilterOption::MakeHitsPage() {
   list_ = AddList("ComboBox3", Loc("qsCRMCampaignChoice"));
+  if (filter_.Kind == FilterKind::Opening)
+    list_->addItem(Text("qsCRMEveryCampaign"), static_cast<qlonglong>(TFilterOption::EveryCampaign));
   AddCampaigns(*list_, filter_.Number(1));
   if (filter_.Kind == FilterKind::Click) {
     links_ = AddList("ComboBox4", Loc("qsCRMLink"));
