@@ -7,9 +7,25 @@
 #include <algorithm>
 #include <unordered_set>
 
+/// Several people may have one address: who is left out there isn't free while another has got the message.
+static void DropReached(std::vector<std::string> &leftOut, const TDeliveryRecord &record, std::string_view lines,
+                        int64_t recipients) {
+  if (leftOut.empty()) return;
+  std::unordered_set<std::string> free;
+  for (const std::string &address : leftOut) free.insert(LowerText(address));
+  for (int64_t number = -1; number < recipients; ++number) {
+    const std::string_view line = lines.substr(0, lines.find("\r\n"));
+    if (number >= 0 && (record.Get(number) == Delivery::Sent || record.Get(number) == Delivery::InDoubt))
+      free.erase(LowerText(line.substr(0, line.find('\t'))));
+    lines.remove_prefix(std::min(line.size() + 2, lines.size()));
+  }
+  std::erase_if(leftOut, [&](const std::string &address) { return !free.contains(LowerText(address)); });
+}
+
 TMissedPeople MissedPeople(const TDeliveryRecord &record, std::string_view lines, int64_t recipients,
                            bool sentOnElsewhere) {
   TMissedPeople people;
+  const std::string_view all = lines;
   for (int64_t number = -1; number < recipients; ++number) { // the columns come first
     const std::string_view line = lines.substr(0, lines.find("\r\n"));
     const Delivery state = number < 0 ? Delivery::Sent : record.Get(number);
@@ -18,6 +34,7 @@ TMissedPeople MissedPeople(const TDeliveryRecord &record, std::string_view lines
     if (state == Delivery::LeftOut) people.LeftOut.emplace_back(line.substr(0, line.find('\t')));
     lines.remove_prefix(std::min(line.size() + 2, lines.size()));
   }
+  DropReached(people.LeftOut, record, all, recipients);
   return people;
 }
 

@@ -49,6 +49,8 @@ bool TRoutingSession::IsInterrupted() const {
   return (State == RoutingState::Stopped || State == RoutingState::Moderated) && Reason == interrupted;
 }
 
+bool TRoutingSession::IsCutShort() const { return State == RoutingState::Sending && Reason == cancelledByUser; }
+
 std::string TRoutingSession::CancelUrl() const {
   if (AuthId.empty() || Server.empty()) return "";
   return Server + "cancelCampaign2?id=" + UrlStr(Id) + "&authid=" + UrlStr(AuthId);
@@ -333,6 +335,11 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .Problem = answer.ReadString(id, "problem"),
                           .Awaited = answer.ReadString(id, "awaited"),
                           .LeftOut = static_cast<int>(people.size())};
+  if (session.State == RoutingState::Sending && IsRoutingId(id)) {
+    const TSessionPeople people(session_.Campaign.Folder, id);
+    if (people.AreStopped()) session.Reason = cancelledByUser;
+    else session.MayStop = people.Exist();
+  }
   if (TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id)) {
     session.SendDate = delayed->SendDate;
     session.EmitDate = delayed->EmitDate;
@@ -581,6 +588,7 @@ void TRoutingSessions::Withdraw(const std::string &id, std::function<void(Routin
 /// Here and not in the browser: what is done there after the program has ended a restored platform wouldn't hear again.
 void TRoutingSessions::Cancel(const std::string &id) {
   const TRoutingSession *session = Find(id);
+  if (session && session->State == RoutingState::Sending) return StopRest(id);
   if (!session || !AskAct(session_.Ask, {.text = LocFormat("qsCancelSession", session->Recipients.value_or(0)),
                                          .acts = {"qsKDW_10"},
                                          .leave = "qsCancelSessionNo"}))
@@ -588,6 +596,26 @@ void TRoutingSessions::Cancel(const std::string &id) {
   Withdraw(id, [this, id](RoutingVerdict verdict) {
     if (verdict == RoutingVerdict::Refused) Withdrawn(id);
     else session_.Ask.Tell(Loc("qsCancelSessionStays"), Picture::Stopped);
+    Ask();
+  });
+}
+
+/// Who hasn't got it yet is left out, as those are who have been blocked: the platform tells whom that concerns.
+void TRoutingSessions::StopRest(const std::string &id) {
+  if (!AskAct(session_.Ask, {.text = Loc("qsStopSessionText"), .acts = {"qsStopSession"}, .leave = "qsStopSessionNo"}))
+    return;
+  withdrawing_ = FindPlatform([this, id](const std::shared_ptr<TRoutingPlatform> &platform) {
+    RoutingVerdict verdict = RoutingVerdict::NoAnswer;
+    Try([&] {
+      const TSessionPeople people(session_.Campaign.Folder, id);
+      const std::vector<std::string> addresses = people.Read();
+      if (!platform || addresses.empty()) return;
+      people.SetStopped(true); // answers come meanwhile
+      session_.Ask.RunWithProgress(Loc("qsStopSession"), false,
+                                   [&](TProgress &) { verdict = platform->LeaveOut(id, addresses, {}); });
+      if (verdict == RoutingVerdict::NoAnswer) people.SetStopped(false);
+    });
+    if (verdict == RoutingVerdict::NoAnswer) session_.Ask.Tell(Loc("qsStopSessionGoesOn"), Picture::Stopped);
     Ask();
   });
 }
@@ -616,7 +644,9 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id, const std::vector<std:
       if (!Free(addresses)) return;
       people.Remove(addresses);
       CountSent(-static_cast<int>(addresses.size()));
-      WriteHistory(id, LocFormat("qsListedResult", static_cast<int>(addresses.size())), addresses);
+      WriteHistory(
+          id, LocFormat(people.AreStopped() ? "qsStoppedResult" : "qsListedResult", static_cast<int>(addresses.size())),
+          addresses);
       SaveTold(wasDirty);
       emit PeopleFreed(id, static_cast<int>(addresses.size()));
       emit Changed();

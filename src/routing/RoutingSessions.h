@@ -40,10 +40,13 @@ struct TRoutingSession {
   std::string Problem = {};      // why it doesn't leave, or go on
   std::string Awaited = {};      // whose computers must first tell the restored platform who has said no
   int LeftOut = 0;               // people whom it hasn't reached, as they had been blocked or deleted by then
+  bool MayStop = false;          // it is known here to whom it is still being sent
 
   /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether
   /// it leaves all the same.
   bool IsInterrupted() const;
+  /// By somebody here, before it had reached everybody.
+  bool IsCutShort() const;
   /// The page that cancels it or takes that answer, for the browser; empty when there is none.
   std::string CancelUrl() const;
   /// Of a scheduled one: how much of its waiting time has passed, and what is left ("1 h 05 min"). Empty for others.
@@ -71,7 +74,7 @@ public:
   void Refresh();
   /// Asks now in any case, once.
   void Ask();
-  /// Asks the person, then cancels it. It stays so when the platform is restored from an earlier backup.
+  /// Asks the person, then cancels it, or what is left of it once it has begun. It stays so when the platform is restored from an earlier backup.
   void Cancel(const std::string &id);
   /// How many people the platform couldn't reach, as far as it has told. Tests don't count.
   int UnreachedPeople() const;
@@ -140,6 +143,7 @@ private:
   void SaveTold(bool wasDirty);
   void Confirm(const TSessionPeople &people);
   void CountSent(int more);
+  void StopRest(const std::string &id);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
   void WriteHistory(const std::string &id, const std::string &line, const std::vector<std::string> &details = {});
   void AskForVerdicts(std::function<void()> onEnd);

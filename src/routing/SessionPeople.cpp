@@ -15,7 +15,8 @@
 
 namespace {
 
-constexpr std::string_view sessionsFolder = CampaignFolder::Sessions, inDoubtEnding = ".new", confirmedEnding = ".dat";
+constexpr std::string_view sessionsFolder = CampaignFolder::Sessions, inDoubtEnding = ".new", confirmedEnding = ".dat",
+                           stoppedEnding = ".end";
 
 std::string PathOf(const std::string &campaignFolder, const std::string &id, std::string_view ending) {
   if (!IsRoutingId(id)) throw ETovarelle("\"" + id + "\" is no routing id");
@@ -42,7 +43,8 @@ bool IsRoutingId(std::string_view id) {
 }
 
 TSessionPeople::TSessionPeople(const std::string &campaignFolder, const std::string &id)
-    : inDoubt_(PathOf(campaignFolder, id, inDoubtEnding)), confirmed_(PathOf(campaignFolder, id, confirmedEnding)) {}
+    : inDoubt_(PathOf(campaignFolder, id, inDoubtEnding)), confirmed_(PathOf(campaignFolder, id, confirmedEnding)),
+      stopped_(PathOf(campaignFolder, id, stoppedEnding)) {}
 
 void TSessionPeople::Write(std::span<const std::string> addresses) const {
   MakeLastFolder(FolderOf(inDoubt_));
@@ -66,7 +68,11 @@ void TSessionPeople::Confirm() const {
 void TSessionPeople::Delete() const {
   DeleteFile(inDoubt_);
   DeleteFile(confirmed_);
+  DeleteFile(stopped_);
 }
+
+void TSessionPeople::SetStopped(bool isStopped) const { isStopped ? WriteFile(stopped_, "") : DeleteFile(stopped_); }
+bool TSessionPeople::AreStopped() const { return FileExists(stopped_); }
 
 void TSessionPeople::Remove(std::span<const std::string> addresses) const {
   const std::unordered_set<std::string> gone(addresses.begin(), addresses.end());

@@ -3,6 +3,7 @@
 //
 //   Sessions/<id>.new   written before anything leaves. The platform hasn't confirmed the session, and may have it.
 //   Sessions/<id>.dat   it has; kept until it has told how the session ended
+//   Sessions/<id>.end   somebody has stopped it after it had begun
 //
 // Whoever stands in either counts as reached (TSendRecord). A program that died in between finds the
 // first kind when it comes back, and asks the platform (TRoutingSessions::ResolveUploads).
@@ -27,6 +28,8 @@ public:
   /// The platform has them. Throws EFileError.
   void Confirm() const;
   void Delete() const;
+  void SetStopped(bool isStopped) const;
+  bool AreStopped() const;
   /// These don't belong to it any more. Throws EFileError.
   void Remove(std::span<const std::string> addresses) const;
 
@@ -36,7 +39,7 @@ public:
   static bool AreAny(const std::string &campaignFolder);
 
 private:
-  const std::string inDoubt_, confirmed_;
+  const std::string inDoubt_, confirmed_, stopped_;
 };
 
 /// Where a send makes the files that travel. It leaves none behind, unless it died.

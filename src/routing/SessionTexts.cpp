@@ -72,16 +72,21 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
             .Percent = {},
             .LinkText = Loc("qsKDW_10"),
             .MayCancel = true};
-  case RoutingState::Sending:
-    if (!session.Problem.empty())
-      return {
-          .State = LocFormat("qsKDW_30", session.Percent.value_or(0), session.Problem), .Percent = {}, .IsFault = true};
-    if (session.Percent.value_or(0) == 0) return {.State = Loc("qsSuivi01"), .Percent = {}};
-    if (*session.Percent >= 100)
+  case RoutingState::Sending: {
+    const int percent = session.Percent.value_or(0);
+    if (percent >= 100 && session.Problem.empty())
       return {.State = Loc("qsRoutingAllSent") +
-                       (session.LeftOut ? ". " + LocFormat("qsListedResult", session.LeftOut) : ""),
+                       (session.LeftOut ? ". " + LocFormat(session.IsCutShort() ? "qsStoppedResult" : "qsListedResult",
+                                                           session.LeftOut)
+                                        : ""),
               .Percent = {}};
-    return {.State = LocFormat("qsKDW_11", *session.Percent), .Percent = session.Percent};
+    TSessionText text{.State = Loc("qsSuivi01"), .Percent = {}, .LinkText = Loc("qsStopSession")};
+    text.MayCancel = session.MayStop;
+    text.IsFault = !session.Problem.empty();
+    if (text.IsFault) text.State = LocFormat("qsKDW_30", percent, session.Problem);
+    else if (percent > 0) text.State = LocFormat("qsKDW_11", percent), text.Percent = percent;
+    return text;
+  }
   case RoutingState::Stopped: {
     if (session.IsInterrupted()) return {.State = Loc("qsKDW_24"), .Percent = {}, .IsFault = true};
     const int reason = session.Reason.value_or(otherReason);

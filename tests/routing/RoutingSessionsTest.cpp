@@ -123,6 +123,31 @@ TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
   EXPECT_THAT(server.Requests(), SizeIs(1));
 }
 
+TEST_F(RoutingSessions, ThatHaveBegunAreStoppedForWhoeverIsLeft) {
+  Open("1-5");
+  Reach({0, 1, 2});
+  const TSessionPeople people(Folder(), "1-5");
+  people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example"});
+  people.Confirm();
+  answer = "[1-5]\r\nstate=1\r\npercent=33\r\n";
+  Ask();
+  EXPECT_TRUE(SessionText(*sessions.Find("1-5"), TIni(), false).MayCancel);
+  session.Person.Answer(Modal::Yes);
+  sessions.Cancel("1-5");
+  EXPECT_EQ(session.Person.Asked.back(), Loc("qsStopSessionGoesOn"));
+  EXPECT_FALSE(people.AreStopped());
+
+  platform->OnLeaveOut = RoutingVerdict::Begun;
+  answer = "[1-5]\r\nstate=1\r\npercent=100\r\nleftout=b@x.example c@x.example\r\nfinished=true\r\n";
+  session.Person.Answer(Modal::Yes);
+  sessions.Cancel("1-5");
+  EXPECT_EQ(platform->Calls().back(), "leave out of 1-5: a@x.example b@x.example c@x.example");
+  EXPECT_TRUE(WaitUntil([&] { return !people.Exist(); }));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "", ""));
+  EXPECT_EQ(SessionText(*sessions.Find("1-5"), TIni(), false).State,
+            "Sending has ended. 2 recipients didn't get the message: sending was stopped");
+}
+
 TEST_F(RoutingSessions, MailOfTestsThatCameBackDoesntCount) {
   Open("1-5");
   sessions.AddSession("1-8", {}, true);

@@ -151,6 +151,26 @@ TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "a@x.example", "b@x.example"));
 }
 
+/// So does the program when the person stops it. Two people share an address.
+TEST_F(Platform, ASendThatHasBegunEndsOnceAllAreLeftOut) {
+  const std::string id = Announce(), all = "a@x.example\r\nb@x.example\r\nc@x.example";
+  std::string answer;
+  mails.OnRecipient = [&](const std::string &address) {
+    if (address == "b@x.example" && answer.empty()) answer = Ask(service, "/leaveOut?id=" + id, all);
+    return "";
+  };
+  EXPECT_EQ(Submit(id,
+                   Archive("Hello {Name}", "Email\tName\r\na@x.example\tA\r\nb@x.example\tB\r\n"
+                                           "A@x.example\tAnn\r\nc@x.example\tC\r\n"),
+                   {}, 4),
+            200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(answer, id + " : Session Not Pending");
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example")) << "that one was on its way";
+  EXPECT_EQ(Numbers(id).ReadString(id, "leftout"), "c@x.example") << "who has it isn't free";
+}
+
 TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   WriteFile(folder / "no.zip", "nonsense");
   const std::string good = Archive("Hello", people);
