@@ -276,6 +276,10 @@ void TakeLater(TDatabase &restored, const std::string &data, const std::string &
     restored.Execute(takeLater);
     for (const auto &[table, take] : takeSends)
       if (restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = ?").Run(table)) restored.Execute(take);
+    // When a session has ended tells who was written to after his "no". Former versions didn't note it.
+    if (restored.Prepare("SELECT 1 FROM pragma_table_info('sessions', 'later') WHERE name = 'since'").Run())
+      restored.Execute("UPDATE main.sessions AS here SET since = ifnull((SELECT since FROM later.sessions AS now "
+                       "WHERE now.id = here.id), 0) WHERE since = 0");
     // Whatever programs have heard is there, unless that service was waiting for some itself. It may be one that was restored
     // without its last data, from a later backup.
     if ((goesOn || now.Life != before.Life) && IsSameService(restored)) {

@@ -68,13 +68,17 @@ void TServicePages::Page(const httplib::Request &request, httplib::Response &res
   }
   const std::string_view language =
       TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
-  const std::string title = texts_.Html(language, page->title);
-  std::string problem = BackupProblem(AddEndSlash(settings_.Data), language).value_or("");
-  if (problem.empty()) problem = texts_.Plain(language, "qsSystemErrorFull");
+  const std::optional<std::string> noted = BackupProblem(AddEndSlash(settings_.Data), language);
+  const bool isSavedAgain = name == "backup" && !noted; // somebody looks once more
+  const std::string title = texts_.Html(language, isSavedAgain ? "qsServicePage_BackupAgain" : page->title);
+  const std::string problem =
+      noted && !noted->empty() ? *noted : std::string(texts_.Plain(language, "qsSystemErrorFull"));
   response.set_content(
       FramedPage(language, title,
                  fmt::format("<p>{}</p>\n<script>{}</script>",
-                             texts_.Html(language, page->text, name == "backup" ? problem : ""), page->script)),
+                             isSavedAgain ? texts_.Html(language, "qsServicePage_BackupAgainText")
+                                          : texts_.Html(language, page->text, name == "backup" ? problem : ""),
+                             page->script)),
       "text/html; charset=utf-8");
 }
 

@@ -417,7 +417,10 @@ TEST(Company, ARestoredServiceKnowsWhoHasTheMessagesOfSinceTheBackup) {
     store.SaveRecord("late", {.Size = 30, .People = 3, .Time = 3}, "letter");
   }
   TDatabase(folder + "Service.db").Execute("INSERT INTO bounces VALUES('7', 'a@x.example', '550')");
+  const std::string ended = TSessionStore(folder).Announce("");
+  TDatabase(folder + "Service.db").Execute("UPDATE sessions SET stage = 4, since = 1735030000");
   Restore(folder, backup);
+  EXPECT_EQ(TSessionStore(folder).Find(ended)->Since, 1735030000);
   TStore restored(folder);
   EXPECT_EQ(restored.FindRecord("early").People, 2);
   EXPECT_EQ(restored.FindRecord("late").People, 3);

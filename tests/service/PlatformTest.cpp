@@ -641,6 +641,7 @@ TEST_F(Platform, PeopleReadInTheirLanguageWhyABackupFailed) {
   EXPECT_THAT(Ask(service, "/pages/backup?lng=de"), HasSubstr(": Der Name "));
   EXPECT_EQ(service.Run("--backup " + (folder / "service.zip")), 0);
   EXPECT_THAT(account(), testing::Not(HasSubstr("/pages/backup")));
+  EXPECT_THAT(Ask(service, "/pages/backup?lng=us"), HasSubstr("is backed up again"));
   EXPECT_NE(service.Run("--backup " + (folder / "service.zip"), "trap '' XFSZ; ulimit -f 0; "), 0);
   EXPECT_THAT(account(), HasSubstr("/pages/backup")) << "the reason has no room either";
   EXPECT_THAT(Ask(service, "/pages/backup?lng=us"), HasSubstr("The disk is full"));
