@@ -11,8 +11,8 @@
 #include "campaign/MailPasswords.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
+#include "campaign/WordSketch.h"
 #include "data/RowsWhere.h"
-#include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
@@ -644,17 +644,26 @@ void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
     DelTree(folder + part);
 }
 
-static std::string DigestOfWords(const TMessageContent &content) {
-  return StringToMD5(content.GetSource() + '\0' + content.GetText() + '\0' + content.HeaderInfos.Subject);
+static std::string SketchOf(const TMessageContent &content) {
+  return SketchOfWords(content.HeaderInfos.Subject + "\n" + EditorHtml2Text(content.GetSource(), true) + "\n" +
+                       content.GetText());
 }
 
-std::string TCampaignDocument::SentByOriginal() const {
-  const std::vector<std::string> copied = ParseTokens(Preferences.CopiedMessage, " ");
-  return copied.size() == 2 && copied[0] == DigestOfWords(Content) ? copied[1] : "";
+std::vector<std::string> TCampaignDocument::SentByOriginals() const {
+  constexpr size_t most = 20; // anybody may have written them
+  std::vector<std::string> copied = ParseTokens(Preferences.CopiedMessage, " ");
+  if (copied.size() < 2) return {};
+  const std::string sketch = SketchOf(Content);
+  const bool isOfOther = !OthersAmong(Preferences.MessageOf).empty(); // an agency has changed it for the next customer
+  if (isOfOther ? copied[0] != sketch : !SayNearlySame(copied[0], sketch)) return {};
+  copied.erase(copied.begin());
+  copied.resize(std::min(copied.size(), most));
+  return copied;
 }
 
-void TCampaignDocument::NoteOriginal(const std::string &sent) {
-  Preferences.CopiedMessage = sent.empty() ? "" : DigestOfWords(Content) + " " + sent;
+void TCampaignDocument::NoteOriginals(const std::vector<std::string> &sent) {
+  Preferences.CopiedMessage = sent.empty() ? "" : SketchOf(Content);
+  for (const std::string &message : sent) Preferences.CopiedMessage += " " + message;
 }
 
 void TCampaignDocument::FollowAgain() {

@@ -92,11 +92,11 @@ public:
   bool AllDestHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();
-  /// By its digest, the message that the original of this copy had sent last: as long as nobody has written in the copy it is the
-  /// same one to people, whatever was corrected in the original since. Else empty.
-  std::string SentByOriginal() const;
+  /// By their digests, the messages that the original of this copy, and those before it, had sent last: as long as somebody has
+  /// only corrected the copy it is the same one to people, whatever was corrected in the original since. Else none.
+  std::vector<std::string> SentByOriginals() const;
   /// To be called when all else is copied.
-  void NoteOriginal(const std::string &sent);
+  void NoteOriginals(const std::vector<std::string> &sent);
   /// The next letter is tracked again when only the last one had to leave without that.
   void FollowAgain();
   /// What sends and the online services have left in a copy of a campaign.

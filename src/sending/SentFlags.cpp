@@ -91,9 +91,9 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
   return people;
 }
 
-/// Somebody may have corrected the original after its send: in an unchanged copy that is one more wording.
+/// Somebody may have corrected the original after its send, or the copy before its own: that is one more wording.
 static std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message) {
-  if (std::string sent = session.Campaign.SentByOriginal(); !sent.empty()) message.push_back(std::move(sent));
+  std::ranges::move(session.Campaign.SentByOriginals(), std::back_inserter(message));
   return WordingsOf(session.Folders.Campaigns, std::move(message));
 }
 

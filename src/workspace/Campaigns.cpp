@@ -816,8 +816,9 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
         DeleteFile(folder + std::string(GivenPeopleFile));
       WriteFile(folder + CampaignFile::Journal, "");
       const TReachedPeople people = document.Reached;
-      const std::string id = document.Id, sent = id.empty() ? "" : LastMessageSentIn(document.RecordPlaces().Shared),
-                        former = document.SentByOriginal(); // a copy of an unchanged copy
+      const std::string id = document.Id, last = id.empty() ? "" : LastMessageSentIn(document.RecordPlaces().Shared);
+      std::vector<std::string> sent = document.SentByOriginals(); // a copy of a copy
+      if (!last.empty()) sent.insert(sent.begin(), last);
       document.ForgetSending();
       if (reached == Reached::Keep) { // they write to the same people
         document.Id = id;
@@ -831,7 +832,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       }
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
-      document.NoteOriginal(sent.empty() ? former : sent);
+      document.NoteOriginals(sent);
       made = document.Save(folder, w_.Ask);
       document.ClearUnusedFromHtmlCacheIncluded(folder);
     });

@@ -380,6 +380,34 @@ TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSi
   EXPECT_EQ(server.Reached().size(), 6U);
 }
 
+/// It goes to a few more, and a copy of the copy to all of them.
+TEST_F(SendSession, ACopyThatSomebodyHasCorrectedIsTheMessageThatWasSent) {
+  MakeList(3);
+  const std::string letter =
+      "Dear customers, our summer sale begins on %s. You'll find garden chairs, tables and parasols "
+      "at half price, as long as we have them. We are looking forward to your visit!";
+  const auto write = [&](const std::string &day) {
+    const std::string text = Replace(letter, "%s", day);
+    campaign().Content.SetBoth("<p>" + text + "</p>", text);
+  };
+  write("Mnday");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  size_t reached = 3;
+  for (const char *day : {"Monday", "Tuesday"}) {
+    ask.AnswerText(day);
+    ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+    write(day);
+    workspace->Recipients.InsertLines(
+        -1, {day + std::string("@x.example"), {list().GetFieldByContent(ContentKind::Email)}});
+    ask.Answer(Modal::Yes); // to the others only
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("another version"), HasSubstr(Address(0)), HasSubstr(Address(2))));
+    EXPECT_EQ(server.Reached().size(), ++reached) << day;
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  }
+}
+
 /// Somebody stops a send, corrects a word and sends the rest. Next month's newsletter in the same campaign is another message.
 TEST_F(SendSession, ACopyLeavesOutWhoHasTheMessageInAnotherWording) {
   MakeList(4);

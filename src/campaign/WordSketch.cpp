@@ -1,0 +1,60 @@
+#include "campaign/WordSketch.h"
+#include "base/Utf8.h"
+#include "shared/Charsets.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <cstdint>
+#include <fmt/format.h>
+#include <iterator>
+#include <set>
+#include <vector>
+
+namespace {
+
+constexpr size_t MostHashes = 96, HashDigits = 8;
+
+bool IsPartOfWord(char32_t c) {
+  if (c < 0x80) return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z');
+  return c >= 0xC0 && (c < 0x2000 || c > 0x206F); // between them are blanks, dashes and quotes
+}
+
+std::vector<std::string_view> HashesOf(std::string_view sketch) {
+  std::vector<std::string_view> hashes;
+  for (; !sketch.empty() && hashes.size() < MostHashes; sketch.remove_prefix(std::min(HashDigits, sketch.size())))
+    hashes.push_back(sketch.substr(0, HashDigits));
+  std::ranges::sort(hashes); // anybody may have written them
+  return hashes;
+}
+
+} // namespace
+
+std::string SketchOfWords(std::string_view text) {
+  constexpr uint32_t none = 2166136261u; // FNV-1a
+  std::set<uint32_t> hashes;
+  for (const std::string &part : ParseTokens(LowerText(text), " \t\r\n<>")) {
+    if (part.find("://") != part.npos) continue;
+    uint32_t hash = none;
+    const auto end = [&] {
+      if (hash != none) hashes.insert(hash);
+      hash = none;
+    };
+    for (const char *at = part.data(), *const last = at + part.size(); at < last;)
+      if (const char32_t c = NextCharacter(at, last); IsPartOfWord(c)) hash = (hash ^ c) * 16777619u;
+      else end();
+    end();
+  }
+  std::string sketch; // the smallest are as good as any drawn by chance, and the same in both messages
+  for (auto hash = hashes.begin(); hash != hashes.end() && sketch.size() < MostHashes * HashDigits; ++hash)
+    fmt::format_to(std::back_inserter(sketch), "{:08x}", *hash);
+  return sketch;
+}
+
+bool SayNearlySame(std::string_view sketch, std::string_view other) {
+  const std::vector<std::string_view> ours = HashesOf(sketch), theirs = HashesOf(other);
+  std::vector<std::string_view> all, common;
+  std::ranges::set_union(ours, theirs, std::back_inserter(all));
+  std::ranges::set_intersection(ours, theirs, std::back_inserter(common));
+  all.resize(std::min(all.size(), MostHashes)); // what is behind may be missing in one of them
+  const auto shared = std::ranges::count_if(common, [&](std::string_view hash) { return hash <= all.back(); });
+  return 10 * shared >= 7 * std::ssize(all);
+}
