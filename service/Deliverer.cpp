@@ -285,9 +285,11 @@ bool TDeliverer::HasSaidNo(const TSessionRow &session, std::string_view line) {
 }
 
 /// Whatever a server says of all is no reason to block many: they wait until somebody has mended it.
-void TDeliverer::ForgetServersFault(TPass &pass) const {
+void TDeliverer::ForgetServersFault(TPass &pass) {
   const auto isAboutAll = [](const TPass::TRefusal &refusal) { return refusal.isAboutAll; };
-  if (std::ranges::count_if(pass.refusals, isAboutAll) * 10 > pass.delivered) std::erase_if(pass.refusals, isAboutAll);
+  if (std::ranges::count_if(pass.refusals, isAboutAll) * 10 <= pass.delivered) return;
+  problem_ = std::ranges::find_if(pass.refusals, isAboutAll)->reply;
+  std::erase_if(pass.refusals, isAboutAll);
 }
 
 /// These were refused for themselves, since others weren't.
@@ -339,10 +341,10 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     if (++pass.failures == mostFailures) throw ESpamError(error);
     return;
   }
-  problem_ = delivery.Reply;
   const int64_t since = std::time(nullptr) - pass.session.Start;
   const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
   if (answer.IsAboutAll() && since <= longestLimit) { // enough messages for today, say: that may go on for days
+    problem_ = delivery.Reply;
     // So may a refusal be, where others have just been reached.
     const std::string domain = EmailDomain(delivery.Address);
     const bool mayBeOfProvider = answer.IsLater() || std::ranges::any_of(pass.reached, [&](const std::string &other) {
@@ -356,4 +358,5 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   pass.failures = pass.limits = 0;
   if (delivery.State == DeliveryState::Refused || since > longestTry)
     pass.refusals.push_back({number, delivery.Address, delivery.Reply, answer.IsAboutAll()});
+  else problem_ = delivery.Reply; // nobody waits for the others
 }

@@ -39,7 +39,8 @@ void TSendReport::Begin(const TSendOrder &order) {
   returned_.clear();
   CountFromNow();
   history_.emplace(session_.Campaign.History, order.IsTest());
-  HistoryWrite("");
+  history_->HistoryWrite("", {}, order.Numbers.ScheduledSendDate ? TDateTime::Now() : order.Start); // as in the results
+  session_.Campaign.SetDirty(true);
 }
 
 void TSendReport::HistoryWrite(std::string_view line, const std::vector<std::string> &details) {
@@ -53,7 +54,7 @@ std::string TSendReport::Waiting(const TSendOrder &order, const TSendRun &run) c
   const int most = campaign.Preferences.MaxCount;
   if (order.IsTest() || run.IsStopped() || most <= 0 || run.Progress().Counts.Processed < most) return "";
   const int waiting = campaign.Recipients.GetCount() - campaign.SentCount() - campaign.BarredCount() -
-                      TUnaddressed(campaign.Recipients, order.Tests).Rows;
+                      TUnaddressed(campaign.Recipients, order.Tests).Rows - static_cast<int>(returned_.size());
   return waiting > 0 ? ", " + LocFormat("qsSentLimitResult", waiting, most) : "";
 }
 
@@ -71,7 +72,7 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
     const char *sent = run->Engine() == SendMode::Routing ? "qsSentResultKDW" : "qsSentResult";
     HistoryWrite(LocFormat(sent, counts.Delivered) + Waiting(order, *run));
     WriteUnreached(*run);
-    if (!order.IsTest()) KeepBounces(*run);
+    if (!returned_.empty()) HistoryWrite(LocFormat("qsReturnedResult", returned_.size()), returned_);
     if (const TUnaddressed left(order.People, order.Tests); !order.IsTest()) {
       if (left.Faulty.Count > 0) HistoryWrite(LocFormat("qsNoMailResult", left.Faulty.Count), left.Faulty.Names);
       if (left.Noted.Count > 0) HistoryWrite(LocFormat("qsNotedResult", left.Noted.Count), left.Noted.Names);
@@ -118,8 +119,8 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
 }
 
 /// Other servers take the message and send it back later: whoever doesn't exist is listed in either case. A server that takes
-/// nobody any more between many of them is the wrong one, or broken, and says nothing of people. Whom an earlier session
-/// found missing comes last, with all others like him.
+/// nobody any more between many of them is the wrong one, or broken, and says nothing of people; so is one by which nobody
+/// has ever got the message. Whom an earlier session found missing comes last, with all others like him.
 void TSendReport::KeepBounces(const TSendRun &run) {
   constexpr int manyInRow = 10;
   std::vector<std::pair<const TUnreached *, std::string>> missing; // with the server's code
@@ -138,10 +139,9 @@ void TSendReport::KeepBounces(const TSendRun &run) {
     people.push_back({person->Address, session_.Campaign.Preferences.Tracking.Id, ListDate(), code});
     names.push_back(person->Address);
   }
-  if (people.empty() || run.Progress().Counts.Delivered == 0) return;
+  if (people.empty() || session_.Campaign.ReachedCount() == 0) return;
   try {
     AddMailedBounces(session_.Folders.Blacklists, people, ListSource::Pop);
-    HistoryWrite(LocFormat("qsReturnedResult", names.size()), names);
     returned_ = std::move(names);
   } catch (const ETovarelle &error) { // they are tried again
     HistoryWrite(error.what());

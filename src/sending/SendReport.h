@@ -26,6 +26,8 @@ public:
   /// The time that the campaign has waited is no part of the send.
   void CountFromNow() { startTime_ = TDateTime::Now(); }
   void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});
+  /// Lists whom the server doesn't know, once it is known who was reached.
+  void KeepBounces(const TSendRun &run);
   /// Goes on after the number of messages: ", 3 people still waiting: ..."; empty when the limit hasn't ended the send.
   std::string Waiting(const TSendOrder &order, const TSendRun &run) const;
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
@@ -38,7 +40,6 @@ public:
 private:
   void WriteUnreached(const TSendRun &run);
   std::vector<std::string> BarredPeople() const;
-  void KeepBounces(const TSendRun &run);
   void PostStatistics(const TSendOrder &order, const TSendRun &run);
   void KeepStatisticsId(const std::string &id);
 

@@ -172,7 +172,7 @@ void TSendSession::Checked(std::optional<TSendOrder> order) {
   if (!order) return GiveUp();
   order_ = std::move(*order);
   order_.Message.CompanyKey = CompanyKey(session_.Folders.Blacklists); // a web copy proves who unsubscribes, too
-  order_.Start = order_.Numbers.ScheduledSendDate ? order_.Numbers.ScheduledSendDate : TDateTime::Now();
+  order_.Start = order_.Numbers.ScheduledSendDate;
   view_.ScheduledTime = order_.Numbers.ScheduledSendDate;
   Register();
 }
@@ -221,6 +221,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     routing_.AddSession(routingId_, Scheduled(), order_.IsTest(), DigestOfPlan(session_));
     rooms_.KeepRoutingIds();
   }
+  if (!Scheduled()) order_.Start = TDateTime::Now(); // people may have been asked for minutes
   BeginFirstSending();
   if (!order_.IsTest()) {
     NoteAnswerAddresses(session_); // as long as it is known whose message it was
@@ -745,6 +746,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
   if (!order_.IsTest()) note([&] { recipients_.EmailsDbMerge(reached); });
   note([&] { EndFirstSending(); });
+  if (run_ && !order_.IsTest()) report_.KeepBounces(*run_);
   if (run_) view_.Waiting = report_.Waiting(order_, *run_);
   note([&] { report_.WriteSummary(order_, run_.get(), status); });
   note([&] { recipients_.LeaveOut(report_.Returned()); });

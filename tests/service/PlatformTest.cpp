@@ -607,6 +607,21 @@ TEST_F(Platform, ASessionThatCantGoOnSaysWhy) {
   EXPECT_EQ(problemAfterwards, "") << "it goes on";
 }
 
+TEST_F(Platform, WhoDoesntExistIsNoReasonToWait) {
+  std::atomic<bool> isFull = true;
+  mails.OnRecipient = [&](const std::string &address) {
+    return address == "b@x.example" ? "550 5.1.1 unknown" : isFull ? "452 4.2.2 mailbox full" : "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "problem").empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(Numbers(id).ReadString(id, "problem"), "452 4.2.2 mailbox full");
+  isFull = false;
+  EXPECT_TRUE(Ends(id));
+}
+
 TEST_F(Platform, ARefusedPasswordIsTriedOnceAndANewOneAtTheNextTry) {
   const std::string settings = service.Data() + "../Service.ini", password = service.Data() + "mail-password";
   service.Kill();

@@ -15,6 +15,7 @@
 #include <QSignalBlocker>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <algorithm>
 
 namespace {
 
@@ -136,7 +137,8 @@ void TSelCmpFrame::AddRow(const TCampaignEntry &campaign, bool isArchive) {
   item->setIcon(NameColumn, Icon(isArchive ? "archive" : "envelope-simple"));
   item->setText(NameColumn, QString::fromStdString(campaign.Name));
   item->setText(KindColumn, QString::fromStdString(Loc(isArchive ? "qsArchive" : "qsCampaign")));
-  item->setText(DateColumn, QString::fromStdString(InterfaceDateTime(campaign.Date)));
+  const TDateTime made = std::min(campaign.Date, TDateTime::Now()); // several within a minute have the next ones
+  item->setText(DateColumn, QString::fromStdString(InterfaceDateTime(made)));
   item->setData(DateColumn, DateRole, qlonglong(campaign.Date.Milliseconds()));
   item->setData(NameColumn, ArchiveRole, isArchive);
   if (infos_.Ticks) item->setCheckState(NameColumn, Qt::Unchecked);

@@ -338,7 +338,7 @@ TEST_F(SendSession, ALimitTellsWhoWaitsAndStaysWithItsCampaign) {
   MakeList(5);
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  const std::string waiting = ", 3 people still waiting: the send stops after 2 messages";
+  const std::string waiting = ", 3 people still waiting: the send stops after 2 recipients";
   EXPECT_EQ(workspace->Sending.View().Waiting, waiting);
   EXPECT_THAT(ReadFile(Folder() + CampaignFile::History), HasSubstr("2 messages sent" + waiting));
   const std::string former = Folder();
@@ -1233,6 +1233,16 @@ TEST_F(SendSession, WhoDoesntExistIsAmongTheBouncesAtOnce) {
   server.OnRecipient = nullptr;
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2), Address(3)));
+
+  server.OnRecipient = [](const std::string &) { return "550 5.1.1 User unknown"; };
+  for (const char *late : {"late@x.example", "later@x.example"})
+    workspace->Recipients.InsertLines(-1, {late, {list().GetFieldByContent(ContentKind::Email)}});
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+  Send();
+  EXPECT_THAT(listed(), ElementsAre(Address(1), "late@x.example")) << "others have got it before";
+  EXPECT_THAT(workspace->Sending.View().Waiting, HasSubstr("1 person still waiting"));
+  Send();
+  EXPECT_EQ(workspace->Sending.View().Waiting, "") << "who was found missing waits for nothing";
 }
 
 TEST_F(SendSession, WhoWasMissingBeforeThePowerCutIsAmongTheBouncesAfterIt) {
