@@ -14,6 +14,7 @@
 #include "shared/Dates.h"
 #include <memory>
 #include <string>
+#include <vector>
 
 class TCampaignDocument {
 public:
