@@ -644,16 +644,16 @@ void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
     DelTree(folder + part);
 }
 
-static std::string SketchOf(const TMessageContent &content) {
-  return SketchOfWords(content.HeaderInfos.Subject + "\n" + EditorHtml2Text(content.GetSource(), true) + "\n" +
-                       content.GetText());
+std::string TCampaignDocument::Words() const {
+  return SketchOfWords(Content.HeaderInfos.Subject + "\n" + EditorHtml2Text(Content.GetSource(), true) + "\n" +
+                       Content.GetText());
 }
 
 std::vector<std::string> TCampaignDocument::SentByOriginals() const {
   constexpr size_t most = 20; // anybody may have written them
   std::vector<std::string> copied = ParseTokens(Preferences.CopiedMessage, " ");
   if (copied.size() < 2) return {};
-  const std::string sketch = SketchOf(Content);
+  const std::string sketch = Words();
   const bool isOfOther = !OthersAmong(Preferences.MessageOf).empty(); // an agency has changed it for the next customer
   if (isOfOther ? copied[0] != sketch : !SayNearlySame(copied[0], sketch)) return {};
   copied.erase(copied.begin());
@@ -661,8 +661,16 @@ std::vector<std::string> TCampaignDocument::SentByOriginals() const {
   return copied;
 }
 
+std::vector<std::string> TCampaignDocument::OriginalsOfCopy(const std::string &last) const {
+  std::vector<std::string> sent = SentByOriginals();
+  const std::string &words = Preferences.SentWords; // none: by an older program
+  const bool isWrittenAnew = !words.empty() && !SayNearlySame(words, Words());
+  if (!last.empty() && !isWrittenAnew) sent.insert(sent.begin(), last);
+  return sent;
+}
+
 void TCampaignDocument::NoteOriginals(const std::vector<std::string> &sent) {
-  Preferences.CopiedMessage = sent.empty() ? "" : SketchOf(Content);
+  Preferences.CopiedMessage = sent.empty() ? "" : Words();
   for (const std::string &message : sent) Preferences.CopiedMessage += " " + message;
 }
 

@@ -93,9 +93,13 @@ public:
   bool AllDestHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();
+  /// What the message says now, for SentWords.
+  std::string Words() const;
   /// By their digests, the messages that the original of this copy, and those before it, had sent last: as long as somebody has
   /// only corrected the copy it is the same one to people, whatever was corrected in the original since. Else none.
   std::vector<std::string> SentByOriginals() const;
+  /// For a copy of this one. `last`: by its digest, what was sent last here.
+  std::vector<std::string> OriginalsOfCopy(const std::string &last) const;
   /// To be called when all else is copied.
   void NoteOriginals(const std::vector<std::string> &sent);
   /// The next letter is tracked again when only the last one had to leave without that.

@@ -128,6 +128,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("Others", "SentFor", p.SentFor, "");
   ini.Field("Others", "PeopleOf", p.PeopleOf, p.SentFor); // an older program has written to them
   ini.Field("Others", "MessageOf", p.MessageOf, p.SentFor);
+  ini.Field("Others", "SentWords", p.SentWords, "");
   ini.Field("Others", "CopiedMessage", p.CopiedMessage, "");
   ini.Field("Others", "MessageGiven", p.IsMessageGiven, false);
   ini.Field("Others", "SigID", p.SignatureId, TCampaignPreferences::NoId);
@@ -230,6 +231,7 @@ void TCampaignPreferences::ForgetTracking() {
 
 void TCampaignPreferences::ForgetSending() {
   SentFor.clear();
+  SentWords.clear();
   ForgetFirstSending(*this);
   CampaignId.clear();
   StatId.clear();

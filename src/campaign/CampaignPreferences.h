@@ -45,7 +45,8 @@ struct TCampaignPreferences {
   std::string SentFor;   // companies, with blanks between them: an agency may use a campaign again for another customer
   std::string PeopleOf;  // the same of the list's people, also those of the campaign that this one was copied from
   std::string MessageOf; // the same of its message, which an agency may take over for another customer
-  std::string CopiedMessage; // what it said (WordSketch.h), and what the originals had sent: see SentByOriginals
+  std::string SentWords; // what the latest send said (WordSketch.h)
+  std::string CopiedMessage; // the same of the copied message, and what the originals had sent: see SentByOriginals
   int NoMoreGreeting = 0;    // the greeting column was offered
   std::string LastImportFile;
   std::string PeopleSince; // when the list took the place of another, in milliseconds of UTC

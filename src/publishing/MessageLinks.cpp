@@ -167,7 +167,10 @@ void TMessageLinks::Update() {
 // Marks
 
 bool TMessageLinks::CanMark(size_t index) const {
-  return index < links_.size() && !IsChecking() && SupportedTrackingProtocol(links_[index].Address);
+  if (index >= links_.size() || IsChecking()) return false;
+  const TMessageLink &link = links_[index];
+  if (link.Unsubscribe && IsSameLink(link.Address, UnsubscribePlaceholder)) return false; // it leads nowhere else
+  return SupportedTrackingProtocol(link.Address);
 }
 
 void TMessageLinks::SetTracked(size_t index, bool on) {

@@ -73,6 +73,7 @@ std::string TextOfSpreadsheet(std::string text) {
   format.Quoted = Quotes::WhereNeeded;
   size_t taken = 0;
   text.resize(TListParser(format).Parse(text.data(), text.size(), true, taken));
+  std::erase_if(text, [](char c) { return TrimCtrlChars({&c, 1}).empty() && c != '\t' && c != '\r' && c != '\n'; });
   if (text.find('#') == text.npos && text.find("Err") == text.npos) return text;
   std::string cells;
   for (size_t at = 0; at <= text.size();) {

@@ -295,6 +295,7 @@ void TSendSession::Begin() {
         settings.SentFor += (known.empty() ? "" : " ") + company;
       }
       settings.IsSenderGiven = settings.IsMessageGiven = false;
+      settings.SentWords = campaign.Words();
     });
   }
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);

@@ -817,8 +817,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       WriteFile(folder + CampaignFile::Journal, "");
       const TReachedPeople people = document.Reached;
       const std::string id = document.Id, last = id.empty() ? "" : LastMessageSentIn(document.RecordPlaces().Shared);
-      std::vector<std::string> sent = document.SentByOriginals(); // a copy of a copy
-      if (!last.empty()) sent.insert(sent.begin(), last);
+      const std::vector<std::string> sent = document.OriginalsOfCopy(last);
       document.ForgetSending();
       if (reached == Reached::Keep) { // they write to the same people
         document.Id = id;

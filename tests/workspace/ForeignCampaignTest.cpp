@@ -74,6 +74,7 @@ constexpr TSaying settings_[] = {
     {"Others/PeopleOf", "x.example", Does::TakesIt},
     {"Others/MessageOf", "x.example", Does::TakesIt}, // all of it is asked about
     {"Others/CopiedMessage", "00 1", Does::TakesIt},  // who has it already is asked about
+    {"Others/SentWords", "00", Does::TakesIt},
     {"Others/MessageGiven", "0", Does::SaysSo},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
     {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeBounces"},

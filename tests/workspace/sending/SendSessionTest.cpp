@@ -364,9 +364,9 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
 
 TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSince) {
   MakeList(3);
-  campaign().Content.SetBoth("<p>Hello</p>", "Hello");
+  campaign().Content.SetBoth("<p>Hello, come and see the garden</p>", "Hello, come and see the garden");
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  campaign().Content.SetBoth("<p>Hello all</p>", "Hello all");
+  campaign().Content.SetBoth("<p>Hello all, come and see the garden</p>", "Hello all, come and see the garden");
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   for (const char *name : {"Copy", "Copy of the copy"}) {
     ask.AnswerText(name);
@@ -376,6 +376,18 @@ TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSi
     EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(0)), HasSubstr(Address(2))));
   }
   campaign().Content.SetBoth("<p>Summer</p>", "Summer");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Reached().size(), 6U);
+}
+
+TEST_F(SendSession, ACopyOfWhatWasWrittenAnewIsAnotherMessage) {
+  MakeList(3);
+  campaign().Content.SetBoth("<p>Hello, come and see the garden</p>", "Hello, come and see the garden");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  campaign().Content.SetBoth("<p>Our summer sale begins today</p>", "Our summer sale begins today");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Summer");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Reached().size(), 6U);
 }
