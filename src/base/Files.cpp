@@ -241,10 +241,7 @@ void WritePrivateFile(const std::string &path, std::string_view content) {
 }
 
 TSafeFile::TSafeFile(const std::string &path) : path_(FollowLinks(path)) {
-  if (struct stat info; stat(path_.c_str(), &info) == 0 && !S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode)) {
-    errno = EINVAL; // a file would take the place of the device
-    Fail(path_);
-  }
+  RefuseEndless(path_); // a file would take the place of the device
   besidePath_ = ::NewFileBeside(FolderOf(path_));
   handle_ = OpenBeside(besidePath_, path_);
 }
@@ -455,6 +452,12 @@ void TFileSet::Recover(const std::string &folder) {
 bool FileExists(const std::string &path) {
   struct stat info;
   return stat(path.c_str(), &info) == 0 && !S_ISDIR(info.st_mode);
+}
+
+void RefuseEndless(const std::string &path) {
+  struct stat info;
+  if (stat(path.c_str(), &info) == 0 && !S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode))
+    throw EFileError(path, EINVAL);
 }
 
 bool DirectoryExists(const std::string &path) {

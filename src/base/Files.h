@@ -94,6 +94,8 @@ bool IsLeftBehind(const std::string &path);
 
 bool FileExists(const std::string &path);
 bool DirectoryExists(const std::string &path);
+/// Throws EFileError when a pipe or a device lies there: whoever reads it may never come to its end.
+void RefuseEndless(const std::string &path);
 /// Size in bytes, 0 when missing.
 int64_t FileSize(const std::string &path);
 /// Last change in nanoseconds since 1970; 0 when missing.

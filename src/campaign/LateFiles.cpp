@@ -9,6 +9,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <optional>
 #include <sys/stat.h>
@@ -37,7 +38,9 @@ std::optional<TNote> NoteOf(const TIni &settings, const char *file) {
 int64_t SecondsOf(const std::string &path) { return FileTime(path) / 1'000'000'000; }
 
 std::string DigestOfFile(const std::string &path) {
-  std::ifstream file(path, std::ios::binary);
+  std::error_code error;
+  std::ifstream file;
+  if (std::filesystem::is_regular_file(path, error)) file.open(path, std::ios::binary); // a device may have no end
   return MD5Base64(MD5Stream(file));
 }
 

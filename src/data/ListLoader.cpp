@@ -1,5 +1,6 @@
 #include "data/ListLoader.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include <algorithm>
@@ -92,6 +93,7 @@ bool HasHighBytes(std::string_view text) {
 } // namespace
 
 TByteSource FileSource(const std::string &path) {
+  RefuseEndless(path);
   const int opened = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (opened < 0) throw EFileError(path, errno);
   const std::shared_ptr<void> closer(nullptr, [opened](void *) { close(opened); });

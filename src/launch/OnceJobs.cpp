@@ -10,6 +10,7 @@
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/OptionsFile.h"
+#include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -22,8 +23,9 @@ constexpr const char *actions = "ACTIONS", *hashMade = "EmailsHash";
 constexpr std::string_view softCause = "rc_soft";
 
 void AddPeopleOf(const std::string &campaignFolder, THashFile &people) {
+  const std::string file = FileInside(campaignFolder, FindWhateverCase(campaignFolder + CampaignFile::Recipients));
   TDataList list;
-  if (!list.LoadFromFile(FindWhateverCase(campaignFolder + CampaignFile::Recipients))) return;
+  if (file.empty() || !list.LoadFromFile(file)) return; // nobody has opened the campaign: its links may lead anywhere
   const int email = list.GetFieldByContent(ContentKind::Email);
   if (email < 0) return;
   for (const TRow row : list.Rows()) {

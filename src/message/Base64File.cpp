@@ -1,5 +1,6 @@
 #include "message/Base64File.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "engine/blocks/BlockDecode.h"
 #include <cerrno>
 #include <fstream>
@@ -12,6 +13,7 @@ constexpr int64_t BlockSize = BytesOfALine * 16 * 1024;
 } // namespace
 
 void Base64OfFile(const std::string &path, const std::function<void(std::string_view)> &write) {
+  RefuseEndless(path);
   std::ifstream file(path, std::ios::binary);
   if (!file) throw EFileError(path, errno);
   std::string block(BlockSize, '\0'), encoded;

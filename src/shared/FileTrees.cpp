@@ -134,6 +134,7 @@ void DelTree(const std::string &folder) {
 
 void CopyFile(const std::string &source, const std::string &target) {
   struct stat info;
+  RefuseEndless(source);
   std::ifstream content(source, std::ios::binary);
   if (!content || stat(source.c_str(), &info) != 0) throw EFileError(source, errno);
   TSafeFile copy(target);

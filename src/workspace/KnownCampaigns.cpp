@@ -53,6 +53,7 @@ bool IsKnown(const std::vector<std::string> &notes, const std::string &digest, c
 }
 
 std::string DigestOfFile(const std::string &path) {
+  RefuseEndless(path);
   QFile file(QString::fromStdString(path));
   QCryptographicHash digest(QCryptographicHash::Sha256);
   if (!file.open(QIODevice::ReadOnly) || !digest.addData(&file)) throw EFileError(path, EIO);

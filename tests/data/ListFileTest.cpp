@@ -4,12 +4,15 @@
 #include "data/DicoCodePostaux.h"
 #include "data/DictionaryList.h"
 #include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
 #include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -272,6 +275,17 @@ TEST(ListFile, FullDiskLeavesTheOldFile) {
   EXPECT_EQ(ReadFile(folder + "list.tabdeftvl"), side);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2); // nothing is left beside them
   EXPECT_EQ(list.Save(), 0);
+}
+
+TEST(ListFile, WhatHasNoEndIsNoList) {
+  TTemporaryFolder disk;
+  ASSERT_EQ(symlink("/dev/zero", (disk / "device.txt").c_str()), 0);
+  ASSERT_EQ(mkfifo((disk / "pipe.txt").c_str(), 0600), 0);
+  for (const char *name : {"device.txt", "pipe.txt"}) {
+    TDataList list;
+    EXPECT_FALSE(list.LoadFromFile(disk / name));
+    EXPECT_NE(list.LastError(), "");
+  }
 }
 
 TEST(ListFile, ChangesByOthersAreSeen) {

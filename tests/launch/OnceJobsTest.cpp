@@ -5,6 +5,8 @@
 #include "engine/hashing/HashFile.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 using namespace testing;
 
@@ -50,6 +52,18 @@ TEST_F(OnceJobs, PeopleOfOlderCampaignsJoinThoseThatASendHasNoted) {
   WriteFile(campaigns + "Spring/Recipients/Recipients.txt", "Email\r\nlater@x.example\r\n");
   Build();
   EXPECT_EQ(Known().size(), 4u) << "once";
+}
+
+TEST_F(OnceJobs, ListsOfOtherPlacesAndThoseWithoutAnEndAreNotRead) {
+  for (const char *name : {"Device", "Pipe", "Beside", "Own"}) ForcePath(campaigns + name + "/Recipients");
+  const auto listOf = [&](const char *name) { return campaigns + name + "/Recipients/Recipients.txt"; };
+  WriteFile(disk / "private.txt", "Email\r\nprivate@x.example\r\n");
+  WriteFile(listOf("Own"), "Email\r\nown@x.example\r\n");
+  ASSERT_EQ(symlink("/dev/zero", listOf("Device").c_str()), 0);
+  ASSERT_EQ(mkfifo(listOf("Pipe").c_str(), 0600), 0);
+  ASSERT_EQ(symlink((disk / "private.txt").c_str(), listOf("Beside").c_str()), 0);
+  Build();
+  EXPECT_THAT(Known(), ElementsAre("own@x.example"));
 }
 
 TEST_F(OnceJobs, SoftBouncesGoOnceAndAreKept) {

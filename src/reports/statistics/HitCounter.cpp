@@ -146,6 +146,7 @@ using THandleHit = std::function<bool(const THit &)>;
 
 /// A file line by line without the whole of it in the memory. False when `handle` said so.
 bool ReadHits(const std::string &path, const THandleHit &handle, TProgress &progress) {
+  RefuseEndless(path);
   const std::unique_ptr<FILE, TCloseFile> file(std::fopen(path.c_str(), "rb"));
   if (!file) {
     if (errno == ENOENT) return true;
