@@ -6,6 +6,7 @@
 #include "editor/windows/EditorPaste.h"
 #include "editor/windows/EditorPrint.h"
 #include "editor/windows/FontBox.h"
+#include "message/HtmlTokens.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/ClipboardOwner.h"
@@ -18,8 +19,25 @@
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <chrono>
 #include <thread>
+
+namespace {
+
+constexpr int TooDeep = 500; // real messages have ten or twenty
+
+int DepthOfTables(std::string_view html) {
+  int depth = 0, most = 0;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    if (token.Name != "table") continue;
+    depth = std::max(depth + (token.Kind == HtmlTokenKind::OpeningTag ? 1 : -1), 0);
+    most = std::max(most, depth);
+  }
+  return most;
+}
+
+} // namespace
 
 TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::unique_ptr<TEditedText> text)
     : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageHtml>(workspace)),
@@ -39,7 +57,9 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
   connect(editor_, &Editor::Restarted, this, [this] {
     if (!isVisible()) return;
     PostOnce(this, "restarted", [this] {
-      workspace_.Ask.Tell(Loc(editor_->ShowsPictures() ? "qsEditorRestarted" : "qsEditorWithoutPictures"));
+      workspace_.Ask.Tell(Loc(DepthOfTables(text_->Get()) > TooDeep ? "qsEditorTooDeep"
+                              : editor_->ShowsPictures()            ? "qsEditorRestarted"
+                                                                    : "qsEditorWithoutPictures"));
     });
   });
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });

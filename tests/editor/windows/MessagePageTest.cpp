@@ -207,6 +207,15 @@ TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
   }
 }
 
+TEST_F(MessagePage, AMessageOfTooManyTablesWithinEachOtherSaysSo) {
+  std::string source;
+  for (int i = 0; i < 3000; ++i) source += "<table><tr><td>";
+  Content().SetSource(source + "x");
+  page->ShowTab("tsWysiwyg");
+  EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > 0; }, 60000));
+  EXPECT_EQ(ask.Asked[0], Loc("qsEditorTooDeep"));
+}
+
 /// A person who writes, pastes, takes back, changes the tab and saves in any order, while the page breaks down now and then.
 /// TEST_ACTIONS makes the day longer, TEST_PAGES names a folder with messages to write in.
 TEST_F(MessagePage, ASaveHoldsWhatTheWindowShows) {
