@@ -1,9 +1,13 @@
 // The edit commands of menus, tool bars and keys go to the text that has the cursor, and only then to what the page does
 // with its rows.
 #pragma once
+#include <cstddef>
 
 class QEvent;
 class QObject;
+
+/// Bytes. A field with a longer text would hold up its window.
+constexpr size_t LongestEditedText = 100'000;
 
 enum class EditCommand { None, Undo, Redo, Cut, Copy, Paste, Delete, SelectAll };
 

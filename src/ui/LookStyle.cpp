@@ -27,6 +27,7 @@
 #include <QToolButton>
 #include <QUrl>
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -165,6 +166,7 @@ const TStandardIcon StandardIcons[] = {
     {QStyle::SP_ToolBarVerticalExtensionButton, "caret-down"},
 };
 
+constexpr int UsualMaxLength = 32767; // of a QLineEdit
 constexpr int MenuArrowWidth = 16;
 /// Around the picture and the text of a tool button. The arrow stands nearer to its own text than to the next button.
 constexpr int ToolPadding = Space::Near, ToolGap = Space::Tight;
@@ -668,6 +670,11 @@ static void ShowWhole(QWidget &list, const QComboBox &box) {
 }
 
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
+  // Qt cuts every text after 32,767 characters, and what was only shown would be stored so. This is the first event of a new
+  // line, before it has its text.
+  if (const auto line = event->type() == QEvent::CursorChange ? qobject_cast<QLineEdit *>(object) : nullptr;
+      line && line->maxLength() == UsualMaxLength)
+    line->setMaxLength(std::numeric_limits<int>::max());
   if (ScrollsWithoutButton(object, event)) return true;
   const bool press = event->type() == QEvent::KeyPress;
   if ((press || event->type() == QEvent::KeyRelease) && object->isWidgetType()) {

@@ -134,8 +134,14 @@ QString TContactPanel::TextOf(ContactField field) const {
 
 void TContactPanel::SetText(ContactField field, const QString &text) {
   QWidget *control = fields_[static_cast<size_t>(field)];
-  if (const auto line = qobject_cast<QLineEdit *>(control)) line->setText(text);
-  else if (const auto memo = qobject_cast<QPlainTextEdit *>(control)) memo->setPlainText(text);
+  const bool isCut = text.size() > qsizetype{LongestEditedText}; // then its beginning is only shown
+  const QString shown = text.left(LongestEditedText);
+  if (!qobject_cast<QComboBox *>(control)) {
+    control->setProperty("readOnly", isCut);
+    control->setToolTip(isCut ? QString::fromStdString(Loc("qsTextTooLongToEdit")) : QString());
+  }
+  if (const auto line = qobject_cast<QLineEdit *>(control)) line->setText(shown);
+  else if (const auto memo = qobject_cast<QPlainTextEdit *>(control)) memo->setPlainText(shown);
   else if (const auto list = qobject_cast<QComboBox *>(control))
     list->setCurrentIndex(std::max(list->findText(text), 0));
 }

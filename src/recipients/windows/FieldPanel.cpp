@@ -1,5 +1,6 @@
 #include "recipients/windows/FieldPanel.h"
 #include "shared/Greetings.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/EditText.h"
 #include "ui/Icons.h"
@@ -16,6 +17,7 @@
 #include <QTextBlock>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <utility>
 
 namespace {
 
@@ -87,6 +89,12 @@ void TFieldPanel::SetCaption(const std::string &caption) {
 }
 
 void TFieldPanel::SetEditable(bool editable) {
+  isEditable_ = editable;
+  TakeKeys();
+}
+
+void TFieldPanel::TakeKeys() {
+  const bool editable = isEditable_ && !isCut_;
   if (line_) line_->setReadOnly(!editable); // the text can be copied
   if (memo_) memo_->setReadOnly(!editable);
   if (greetings_) greetings_->setEnabled(editable);
@@ -119,6 +127,11 @@ void TFieldPanel::Taken(std::string_view value) {
 
 void TFieldPanel::SetText(std::string_view value) {
   const QScopedValueRollback showing(isShowing_, true);
+  if (std::exchange(isCut_, value.size() > LongestEditedText) != isCut_) {
+    control_->setToolTip(isCut_ ? QString::fromStdString(Loc("qsTextTooLongToEdit")) : QString());
+    TakeKeys();
+  }
+  value = value.substr(0, LongestEditedText);
   QString text = QString::fromStdString(std::string(value));
   if (greetings_) return ShowGreeting(value);
   if (memo_) return memo_->setPlainText(text.replace(StoredBreak, '\n'));

@@ -52,6 +52,7 @@ private:
   QWidget *MakeControl();
   bool KeyPressed(int key, Qt::KeyboardModifiers modifiers);
   void Changed();
+  void TakeKeys();
   void SetText(std::string_view value);
   void ShowGreeting(std::string_view value);
 
@@ -63,4 +64,6 @@ private:
   QWidget *control_;
   std::string value_; // of the list
   bool isEdited_ = false, isShowing_ = false;
+  bool isEditable_ = true;
+  bool isCut_ = false; // only the beginning of the value is shown
 };

@@ -27,9 +27,11 @@ void TCellDelegate::paint(QPainter *painter, const QStyleOptionViewItem &given, 
   const QStyle &style = *grid_.style();
   style.drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, &grid_);
   const bool isCurrent = (option.state & QStyle::State_HasFocus) && grid_.GetSelectMode() == SelectMode::Cell;
-  QString text = grid_.IsCheckCol(*col)
-                     ? QString()
-                     : QString::fromStdString(grid_.GetCellText(*col, index.row())).left(LongestDrawnText);
+  constexpr size_t mostBytes = 4 * LongestDrawnText; // whole characters, and a few more
+  QString text =
+      grid_.IsCheckCol(*col)
+          ? QString()
+          : QString::fromStdString(grid_.GetCellText(*col, index.row()).substr(0, mostBytes)).left(LongestDrawnText);
   painter->save();
   painter->setFont(grid_.font());
   const bool isPainted = grid_.OnPaintCell && grid_.OnPaintCell(*painter, text, *col, index.row(), option.rect);

@@ -1,6 +1,10 @@
 #include "ui/grids/CustomGrille.h"
+#include "shared/Loc.h"
 #include "shared/Numbers.h"
+#include "ui/EditText.h"
 #include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
 #include "ui/grids/CellDelegate.h"
 #include "ui/grids/GridHeader.h"
 #include "ui/grids/GridModel.h"
@@ -444,7 +448,14 @@ bool TCustomGrille::edit(const QModelIndex &index, EditTrigger trigger, QEvent *
   if (trigger == AnyKeyPressed && mode_ != SelectMode::Cell) return false;
   const bool begins =
       (trigger == AllEditTriggers || (trigger & editTriggers())) && (index.flags() & Qt::ItemIsEditable);
-  if (begins && state() != EditingState && OnBeginEdit && !OnBeginEdit(*ColOfSection(index.column()))) return false;
+  if (begins && state() != EditingState) {
+    const TCol &col = *ColOfSection(index.column());
+    if (GetCellText(col, index.row()).size() > LongestEditedText) {
+      PostOnce(this, "long", [] { ModalMessage(Loc("qsTextTooLongToEdit"), "", Picture::Information); });
+      return false;
+    }
+    if (OnBeginEdit && !OnBeginEdit(col)) return false;
+  }
   return QTableView::edit(index, trigger, event);
 }
 

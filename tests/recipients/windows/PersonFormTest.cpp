@@ -138,6 +138,18 @@ TEST_F(PersonForm, TextsStayWithTheirRowAndColumn) {
   EXPECT_EQ(Cell(0, "Nom"), "Zoe") << "another list has the same row numbers";
 }
 
+TEST_F(PersonForm, ATextThatIsTooLongToBeEditedIsOnlyLookedAt) {
+  const std::string text(200'000, 'W');
+  Open(("Email\tNom\tVille\r\na@x.example\t" + text + "\tParis\r\nb@x.example\tBob\tRome\r\n").c_str());
+  EXPECT_TRUE(Control("Nom").isReadOnly());
+  EXPECT_FALSE(Control("Ville").isReadOnly());
+  QTest::keyClicks(&Control("Nom"), "x");
+  Grid().SetSelectedRow(1);
+  Settle();
+  EXPECT_EQ(Cell(0, "Nom"), text);
+  EXPECT_FALSE(Control("Nom").isReadOnly());
+}
+
 TEST_F(PersonForm, CommentsHaveLinesAndGreetingsAreChosen) {
   RecipientsPage::Open("Email\tNom\r\na@x.example\tAnn\r\n");
   TRecipientColumns columns(workspace.Campaign, workspace.Recipients, ask);

@@ -1,5 +1,6 @@
 // Grids used as a person uses them: with mouse and keyboard.
 #include "support/TemporaryFolder.h"
+#include "ui/LookStyle.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/KeyView.h"
 #include "ui/grids/MarkCommands.h"
@@ -7,8 +8,10 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QHeaderView>
+#include <QLabel>
 #include <QPainter>
 #include <QTest>
+#include <QTimer>
 #include <QTreeWidget>
 #include <chrono>
 #include <ctime>
@@ -173,6 +176,44 @@ TEST_F(TGridTest, CellsAreEditedInPlace) {
   Type("7");
   EXPECT_EQ(grid.GetSelectMode(), SelectMode::Cell);
   EXPECT_EQ(grid.Table().Get(0).GetField(2), "3");
+}
+
+TEST_F(TGridTest, WhoLooksIntoALongCellCutsNothing) {
+  const TLookStyle look; // its lines have no greatest length
+  const std::string text(40'000, 'a');
+  Show("Nom\tNote\nZoé\t" + text + "\n");
+  for (const bool isChoice : {false, true}) {
+    if (isChoice) grid.Table().Fields()[1].ValueList = {"Lyon"};
+    Click(0, "Note");
+    KeyIn(Qt::Key_F2);
+    ASSERT_EQ(grid.GetSelectMode(), SelectMode::Editing);
+    KeyIn(Qt::Key_End);
+    Type("!");
+    KeyIn(Qt::Key_Return);
+    EXPECT_EQ(Column(1)[0], text + (isChoice ? "!!" : "!"));
+  }
+}
+
+TEST_F(TGridTest, ACellThatNoLineCanShowIsNotOpened) {
+  constexpr size_t length = 50'000'000;
+  Show("Nom\tNote\nZoé\t" + std::string(length, 'W') + "\n");
+  std::string told;
+  QTimer closing;
+  QObject::connect(&closing, &QTimer::timeout, [&] {
+    QWidget *const box = QApplication::activeModalWidget();
+    if (!box) return;
+    for (const QLabel *label : box->findChildren<QLabel *>()) told += label->text().toStdString();
+    box->close();
+  });
+  closing.start(10);
+  const auto start = std::chrono::steady_clock::now();
+  Click(0, "Note");
+  QTest::mouseDClick(grid.viewport(), Qt::LeftButton, {}, CellAt(0, SectionOf("Note")));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !told.empty(); }));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+  EXPECT_THAT(told, testing::HasSubstr("qsTextTooLongToEdit"));
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Cell);
+  EXPECT_EQ(Column(1)[0].size(), length);
 }
 
 TEST_F(TGridTest, TheTabKeyGoesToTheNextCellThatTakesAText) {
