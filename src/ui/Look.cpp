@@ -2,6 +2,7 @@
 #include "ui/ClipboardOwner.h"
 #include "ui/Language.h"
 #include "ui/LookStyle.h"
+#include "ui/SecondPress.h"
 #include <QApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -206,6 +207,7 @@ void StartLook() {
   SetScheme(scheme);
   StartToolkitTexts();
   WatchPasting();
+  DropSecondPresses();
 }
 
 #include "Look.moc"

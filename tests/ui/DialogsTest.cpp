@@ -54,6 +54,34 @@ TEST_F(TDialogsTest, EnterPressesTheButtonWithTheFocus) {
   EXPECT_EQ(pressed, QStringList({"Don't send", "Send"}));
 }
 
+TEST_F(TDialogsTest, TheSecondPressOfWhatClosedADialogIsForNobody) {
+  const auto press = [](QWidget &widget, int key, quint64 time, bool isHeld = false) {
+    QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, "", isHeld);
+    event.setTimestamp(time); // milliseconds
+    QApplication::sendEvent(&widget, &event);
+  };
+  QDialog behind;
+  QPushButton next("Stop", &behind);
+  int pressed = 0;
+  QObject::connect(&next, &QPushButton::clicked, [&] { ++pressed; });
+  behind.show();
+  const auto answer = [&](quint64 time) {
+    TMsgForm question({.text = "Download?"});
+    question.show();
+    press(*question.findChild<QPushButton *>("OkBut"), Qt::Key_Return, time);
+    EXPECT_FALSE(question.isVisible());
+  };
+  answer(10'000);
+  press(next, Qt::Key_Return, 10'150);
+  press(next, Qt::Key_Return, 10'300);
+  EXPECT_EQ(pressed, 0);
+  press(next, Qt::Key_Return, 12'000);
+  EXPECT_EQ(pressed, 1) << "it is meant";
+  answer(20'000);
+  for (const quint64 time : {20'600, 20'630}) press(next, Qt::Key_Return, time, true);
+  EXPECT_EQ(pressed, 1) << "the key is still down";
+}
+
 TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
   using TMake = std::function<std::unique_ptr<TTradForm>()>;
   const auto make = []<class TForm, class... TArguments>(TForm *, TArguments... arguments) -> TMake {
