@@ -19,6 +19,8 @@
 #include "sending/MailAccount.h"
 #include "sending/SendSession.h"
 #include "sending/windows/SendOptionsPage.h"
+#include "shared/Ask.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Services.h"
@@ -272,7 +274,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
       {"unsaved work", [this] { workspace_.Campaigns.Unsaved().OfferOfDeleted(); }},
-      {"planned send", [this] { workspace_.Campaigns.RecallPlannedSends([this] { ShowPage("nbpEnvoi"); }); }},
+      {"planned send", [this] { workspace_.Campaigns.RecallPlannedSends(); }},
       {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };
 }
@@ -535,10 +537,17 @@ void TMainForm::TakeHandOver() {
 void TMainForm::ShowHelpOfPage() { ShowHelp(Page()->HelpTopic()); }
 
 bool TMainForm::MayClose() {
-  if (workspace_.Flags.GetAppFlag(AppFlag::Sending)) {
-    const bool canStop = !workspace_.Campaign.Preferences.Routing.Use;
-    ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"),
-                 Picture::Information);
+  const auto whyNot = [this]() -> std::string {
+    if (!workspace_.Flags.GetAppFlag(AppFlag::Sending)) return "";
+    if (workspace_.Sending.Stage() == SendStage::Waiting)
+      return LocFormat("qsSendingWaits", DateAndTimeInWords(workspace_.Sending.View().ScheduledTime));
+    return Loc(workspace_.Campaign.Preferences.Routing.Use ? "qsSendingCampaingNOSTOP" : "qsSendingCampaing");
+  };
+  if (const std::string text = whyNot(); !text.empty()) {
+    workspace_.Ask.Ask(
+        {.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Information, .isSettled = [&] {
+           return whyNot() != text;
+         }});
     return false;
   }
   return workspace_.Watch.IsAnswering() && Page()->MayClose() && workspace_.Campaigns.DirtyWork() &&

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::string_view lockNames[] = {".locked", ".opened", ".working"};
 constexpr std::string_view beginnings[] = {".pen",      // and one for each who has taken it: see campaign/Pen.h
+                                           ".planned-", // see sending/PlannedSend.h
                                            ".sending"}; // a campaign, or a message: see sending/SameMessage.h
 
 } // namespace

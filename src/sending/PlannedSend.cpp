@@ -1,4 +1,6 @@
 #include "sending/PlannedSend.h"
+#include "base/Errors.h"
+#include "campaign/RecordFile.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "message/HeaderFolding.h"
 #include "message/HeaderInfos.h"
@@ -6,11 +8,14 @@
 #include "sending/UnsubscribeLine.h"
 #include "session/Session.h"
 #include "shared/Ciphers.h"
+#include "shared/Loc.h"
 #include "shared/Settings.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstdint>
+#include <filesystem>
+#include <system_error>
 #include <unordered_set>
 #include <utility>
 
@@ -18,6 +23,8 @@ namespace {
 
 /// By their folders. The former key holds one plan of an earlier version.
 constexpr std::string_view Key = "\\PlannedSends", FormerKey = "\\PlannedSend";
+/// A lock file, with the time behind it in seconds since 1970.
+const std::string PlanMark = ".planned-";
 
 /// In UTC: the next start may be in another time zone.
 TDateTime ReadTime(std::string_view text) { return UTCToLocal(DecodeDateISO8601(text, true)); }
@@ -53,6 +60,31 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
   std::erase_if(all, [](const TPlannedSend &planned) { return planned.CampaignFolder.empty() || !planned.Time; });
   std::ranges::sort(all, {}, &TPlannedSend::Time);
   return all;
+}
+
+std::unique_ptr<TLockFile> MarkPlan(const TRecordPlaces &places, TDateTime time) {
+  try {
+    MakeRecordFolder(places);
+  } catch (const EFileError &) { // the send itself waits for the disk
+  }
+  const int64_t seconds = LocalToUTC(time).Milliseconds() / 1000;
+  return std::make_unique<TLockFile>(places.Shared, PlanMark + std::to_string(seconds), TLockFile::Kind::Alone);
+}
+
+std::string TextOfOthersPlan(const TRecordPlaces &places) {
+  std::error_code ignored; // whoever sends is told
+  for (const auto &entry : std::filesystem::directory_iterator(places.Shared, ignored)) {
+    const std::string name = entry.path().filename();
+    if (!name.starts_with(PlanMark) || !TLockFile(places.Shared, name, TLockFile::Kind::Alone).IsTaken())
+      continue; // its program has ended
+    const TDateTime time = TDateTime::FromUnixTime(converttoint(name.substr(PlanMark.size())) * 1000);
+    return LocFormat("qsPlannedElsewhere", DateAndTimeInWords(UTCToLocal(time)));
+  }
+  return "";
+}
+
+std::string TextOfOthersSend(const TRecordPlaces &places) {
+  return TSendRecord::IsInUse(places) ? Loc("qsBeingSentElsewhere") : TextOfOthersPlan(places);
 }
 
 /// Subject and Charset: with the names of columns and that of the charset, as earlier versions made it.

@@ -1,12 +1,15 @@
 // Sends that wait for their time on this computer, or have begun. The settings know each until it has come to its end or a
 // person has given it up, so that the next start of the program can ask about those that ended with the program.
 #pragma once
+#include "base/LockFile.h"
 #include "shared/Dates.h"
+#include <memory>
 #include <string>
 #include <vector>
 
 class TSession;
 class TSettings;
+struct TRecordPlaces;
 
 struct TPlannedSend {
   std::string CampaignFolder;
@@ -19,6 +22,12 @@ void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned);
 void ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign);
 /// The earliest first.
 std::vector<TPlannedSend> PlannedSends(const TSettings &settings);
+
+/// Colleagues who have the campaign see when it leaves, as long as the mark exists.
+std::unique_ptr<TLockFile> MarkPlan(const TRecordPlaces &places, TDateTime time);
+/// What others do with the campaign while nothing is sent here: they send it now, or their send waits for its time. Else empty.
+std::string TextOfOthersSend(const TRecordPlaces &places);
+std::string TextOfOthersPlan(const TRecordPlaces &places);
 
 /// Of what people would read of the open campaign: the same on every computer that has it, and in a copy that another
 /// colleague signs or answers.

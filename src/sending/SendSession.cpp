@@ -118,6 +118,7 @@ void TSendSession::EndAtOnce() {
 void TSendSession::SetStage(SendStage stage) {
   if (stage == stage_) return;
   stage_ = view_.Stage = stage;
+  if (stage != SendStage::Waiting) planMark_.reset();
   session_.Flags.SetAppFlag(AppFlag::Sending, stage != SendStage::Idle);
   session_.Flags.SetAppFlag(AppFlag::SendPaused, stage == SendStage::Paused);
   emit StageChanged(stage);
@@ -147,6 +148,7 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   if (stage_ != SendStage::Idle || !session_.Campaign.IsOpen()) return;
   emit session_.Campaign.EndCellEdits();
   emit session_.Campaign.FlushEdits();
+  emit Begins();
   view_ = {};
   view_.IsTest = test;
   view_.ScheduledTime = scheduled;
@@ -277,6 +279,7 @@ void TSendSession::Begin() {
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;
+  sentWhenPlanned_ = campaign.SentCount();
   report_.Begin(order_);
   view_.Session = report_.Heading();
   emit HistoryChanged();
@@ -300,7 +303,7 @@ void TSendSession::Begin() {
   }
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
-  if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+  if (!MayLeaveLate()) return CancelPlan();
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return EndRun(refusal);
   StartRun();
 }
@@ -345,6 +348,7 @@ void TSendSession::WaitForTime() {
   const TCampaign &campaign = session_.Campaign;
   if (!order_.IsTest())
     RememberPlannedSend(session_.Settings, {campaign.Folder, Scheduled(), campaign.Preferences.CampaignId});
+  if (!order_.IsTest()) planMark_ = MarkPlan(campaign.RecordPlaces(), Scheduled());
   plannedMessage_ = DigestOfPlan(session_);
   plannedSender_ = MailServerOf(campaign);
   plannedWithout_ = MissingHere(session_);
@@ -365,10 +369,23 @@ void TSendSession::WaitForTime() {
       return;
     }
     clock_.stop();
-    if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+    if (!MayLeaveLate()) return CancelPlan();
     FindServer();
   });
   clock_.start(ClockInterval);
+}
+
+/// By colleagues, since it began to wait.
+bool TSendSession::IsSentMeanwhile() {
+  try {
+    recipients_.FreePeople({});  // nobody but those whom the record frees
+  } catch (const ETovarelle &) { // what is known so far counts
+  }
+  return session_.Campaign.SentCount() > sentWhenPlanned_;
+}
+
+void TSendSession::CancelPlan(bool tells) {
+  EndRun(Loc(IsSentMeanwhile() ? "qsSendScheduledAbortedSent" : "qsSendScheduledAborted"), tells);
 }
 
 /// The service may be away when the time has come: then only who has said no since the last look isn't known.
@@ -404,7 +421,7 @@ void TSendSession::ServerFound(const TServerSearch &result) {
                                 .leave = "qsDontSend"};
     const bool goesOn = AskAct(session_.Ask, question).has_value();
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
-    return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
+    return goesOn ? FindServer() : CancelPlan();
   }
   AskForLatest();
 }
@@ -464,7 +481,7 @@ bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
   if (stage_ != SendStage::Waiting) return false; // stopped meanwhile
   if (isSettled) latest = std::move(*heard);
   if (isSettled || act == "qsSendAnyway") return true;
-  act ? AskForLatest() : EndRun(Loc("qsSendScheduledAborted"));
+  act ? AskForLatest() : CancelPlan();
   return false;
 }
 
@@ -478,17 +495,17 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
   if (campaign.Folder != order_.Message.CampaignFolder)
     RenewMessage(order_, session_, campaign); // its pictures lie there
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
-  if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
+  if (!isDecided || StateOfFolder(campaign) != FolderState::There) return CancelPlan();
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfPlan(session_) != plannedMessage_ ||
       MailServerOf(campaign) != plannedSender_ || MissingHere(session_) != plannedWithout_) {
     const bool leaves = MayLeaveChanged();
-    EndRun(Loc(leaves ? "qsSendPlannedAnew" : "qsSendScheduledAborted"), false);
+    leaves ? EndRun(Loc("qsSendPlannedAnew"), false) : CancelPlan(false);
     if (leaves)
       QTimer::singleShot(0, this, [this] { DoSendCampaign(false); }); // the other text is checked as any other
     return;
   }
   // The machine may have slept again while the server was looked for.
-  if (!MayLeaveLate(LongAfter + ServerPatience.count())) return EndRun(Loc("qsSendScheduledAborted"));
+  if (!MayLeaveLate(LongAfter + ServerPatience.count())) return CancelPlan();
   if (!order_.IsTest()) {
     const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_, TakeLatest(latest));
     for (const auto &[text, people] :
@@ -498,7 +515,7 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
       if (!people->empty()) report_.HistoryWrite(LocFormat(text, static_cast<int>(people->size())), *people);
     view_.Faults.Filtered += static_cast<int>(leftOut.Gone.size() + leftOut.Refusing.size());
   }
-  if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
+  if (order_.Numbers.TotalDest == 0) return EndRun(Loc(IsSentMeanwhile() ? "qsSentMeanwhile" : "qsSendCanceledNoDest"));
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);
   History(Loc("qsSendScheduledEnd"));
   report_.CountFromNow();
@@ -715,7 +732,7 @@ void TSendSession::Abort() {
   case SendStage::Waiting:
     clock_.stop();
     search_ = {};
-    return EndRun(Loc("qsSendScheduledAborted"));
+    return CancelPlan();
   case SendStage::Sending:
   case SendStage::Paused:
   case SendStage::HandingOver:

@@ -14,6 +14,7 @@
 // A crash at any moment leaves the record of reached people, which the campaign reads when it is opened again. While a
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
+#include "base/LockFile.h"
 #include "sending/BlockedMeanwhile.h"
 #include "sending/KeptRoom.h"
 #include "sending/MailRun.h"
@@ -94,6 +95,8 @@ public:
   void FreeWhoHasNone();
 
 signals:
+  /// Somebody wants to send. From then on no page can be chosen.
+  void Begins();
   void StageChanged(SendStage stage);
   /// At most ten times a second.
   void ProgressChanged();
@@ -129,6 +132,8 @@ private:
   bool MayLeaveLate(int64_t mostLate = LongAfter);
   void FindServer();
   void ServerFound(const TServerSearch &result);
+  bool IsSentMeanwhile();
+  void CancelPlan(bool tells = true);
   void BeginFirstSending();
   void EndFirstSending();
   void StartRun();
@@ -172,9 +177,11 @@ private:
     TPlannedSend Plan;
     std::string Message; // the digest of what shall leave instead
   };
-  std::optional<TReplaced> replaced_; // a session that was withdrawn, until this one begins
-  MendAt mendAt_ = MendAt::Nowhere;   // what stopped it
-  std::string plannedMessage_;        // its digest when the send began to wait
+  std::optional<TReplaced> replaced_;   // a session that was withdrawn, until this one begins
+  MendAt mendAt_ = MendAt::Nowhere;     // what stopped it
+  std::string plannedMessage_;          // its digest when the send began to wait
+  std::unique_ptr<TLockFile> planMark_; // while it waits
+  int sentWhenPlanned_ = 0;             // people
   TSmtpSetup plannedSender_;
   std::vector<std::string> plannedWithout_; // what only other computers have
   std::string routingId_;                   // of a session of the routing platform

@@ -155,6 +155,14 @@ std::vector<std::string> TWaitingSessions::FindMissing() const {
 }
 
 bool TWaitingSessions::MaySend(TDateTime scheduled) {
+  if (const std::string plan = TextOfOthersPlan(session_.Campaign.RecordPlaces()); !plan.empty()) {
+    const TActQuestion question{.text = plan + "||" + Loc("qsPlannedElsewhereToo"),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsSendAnyway"},
+                                .leave = "qsDontSend",
+                                .enterLeaves = true};
+    if (!AskAct(session_.Ask, question)) return false;
+  }
   const std::string message = DigestOfPlan(session_);
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
   for (const TDelayedRoutingID &waiting : sessions) {

@@ -1083,7 +1083,7 @@ void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
 }
 
 /// The program ended while the open campaign was being sent. True when it sends again.
-static bool AskAboutRest(TWorkspace &workspace, const TPlannedSend &begun, const std::function<void()> &onBegin) {
+static bool AskAboutRest(TWorkspace &workspace, const TPlannedSend &begun) {
   const int left = workspace.Sending.CalcDest(true).Send;
   bool sends = false;
   if (left) {
@@ -1097,18 +1097,17 @@ static bool AskAboutRest(TWorkspace &workspace, const TPlannedSend &begun, const
   }
   ForgetPlannedSend(workspace.Settings, begun);
   if (!sends) return false;
-  if (onBegin) onBegin();
   workspace.Sending.DoSendCampaign(false);
   return true;
 }
 
-void TCampaigns::RecallPlannedSends(const std::function<void()> &onBegin) {
+void TCampaigns::RecallPlannedSends() {
   bool isBusy = false; // one at a time: it is asked about the others later
   for (const TPlannedSend &planned : PlannedSends(w_.Settings))
-    isBusy ? RecallAtItsTime(planned, onBegin) : void(isBusy = Recall(planned, onBegin));
+    isBusy ? RecallAtItsTime(planned) : void(isBusy = Recall(planned));
 }
 
-void TCampaigns::RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin) {
+void TCampaigns::RecallAtItsTime(const TPlannedSend &planned) {
   constexpr int64_t least = 60; // another send may go on then
   const int64_t left = planned.Time > TDateTime::Now() ? SecondsBetween(TDateTime::Now(), planned.Time) + 1 : least;
   QTimer::singleShot(std::chrono::seconds(left), Qt::PreciseTimer, &w_.Campaign, [=, this] {
@@ -1116,12 +1115,12 @@ void TCampaigns::RecallAtItsTime(const TPlannedSend &planned, const std::functio
       return !each.HasBegun && each.CampaignFolder == planned.CampaignFolder && each.Time == planned.Time;
     });
     const bool isBusy = isRecalling_ || w_.Flags.GetAppFlag(AppFlag::Sending);
-    if (isLeft) isBusy ? RecallAtItsTime(planned, onBegin) : void(Recall(planned, onBegin));
+    if (isLeft) isBusy ? RecallAtItsTime(planned) : void(Recall(planned));
   });
 }
 
 /// True when it leaves, or waits for its time again.
-bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()> &onBegin) {
+bool TCampaigns::Recall(const TPlannedSend &planned) {
   const QScopedValueRollback recalling(isRecalling_, true);
   std::string folder = planned.CampaignFolder;
   if (!DirectoryExists(folder)) {
@@ -1138,7 +1137,7 @@ bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()>
                                   .leave = "qsLater"};
       if (!AskAct(w_.Ask, question) || !LoadCampaign(folder)) return false;
     }
-    return AskAboutRest(w_, planned, onBegin);
+    return AskAboutRest(w_, planned);
   }
   if (folder.empty()) {
     AskAboutLostPlan(planned);
@@ -1153,7 +1152,7 @@ bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()>
                               .leave = "qsLater",
                               .enterLeaves = true};
   const TAct act = AskAct(w_.Ask, question);
-  if (!act && !hasPassed) RecallAtItsTime(planned, onBegin);
+  if (!act && !hasPassed) RecallAtItsTime(planned);
   if (!act) return false; // the next start asks again, as after all that fails from here on
   if (act == declines) {
     ForgetPlannedSend(w_.Settings, planned);
@@ -1165,7 +1164,6 @@ bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()>
     return false;
   }
   if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return false;
-  if (onBegin) onBegin();
   w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned.Time);
   return true;
 }

@@ -78,8 +78,7 @@ public:
   /// The campaign that the command line names, else the last one.
   void OpenAtStart(const std::vector<std::string> &parameters);
   /// Sends that waited here when the program ended: asks whether they are still wanted. Opens dialogs.
-  /// `onBegin` comes before it begins again: then no page can be chosen any more.
-  void RecallPlannedSends(const std::function<void()> &onBegin = {});
+  void RecallPlannedSends();
   /// Reads or writes the files of a campaign, behind a window with progress when its list is long: then on another thread.
   void RunLong(const std::string &caption, const std::string &campaignFolder,
                const std::function<void(TProgress *)> &work, bool canStop = false);
@@ -91,8 +90,8 @@ public:
 
 private:
   bool LeaveWithoutDisk();
-  bool Recall(const TPlannedSend &planned, const std::function<void()> &onBegin);
-  void RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin);
+  bool Recall(const TPlannedSend &planned);
+  void RecallAtItsTime(const TPlannedSend &planned);
   void AskAboutLostPlan(const TPlannedSend &planned);
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;

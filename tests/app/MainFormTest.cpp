@@ -118,7 +118,11 @@ TEST_F(TMainFormTest, PagesAreChosenAtTheLeftUnlessASendRuns) {
   EXPECT_EQ(program.Window.ActivePage(), "nbpMessage");
   person.Then([](QWidget &message) { Click(message, "OkBut"); });
   EXPECT_FALSE(program.Window.close());
-  program.Workspace.Flags.SetAppFlag(AppFlag::Sending, false);
+  person.Then([&](QWidget &message) {
+    program.Workspace.Flags.SetAppFlag(AppFlag::Sending, false);
+    EXPECT_TRUE(WaitUntil([&] { return !message.isVisible(); })) << "the send has ended";
+  });
+  EXPECT_FALSE(program.Window.close());
   EXPECT_TRUE(program.Window.ShowPage("nbpResultats"));
 }
 

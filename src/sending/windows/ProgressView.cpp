@@ -1,6 +1,7 @@
 #include "sending/windows/ProgressView.h"
 #include "online/InternetContext.h"
 #include "routing/SessionTexts.h"
+#include "sending/PlannedSend.h"
 #include "shared/Numbers.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
@@ -292,10 +293,18 @@ void TProgressView::ShowHistory() {
 void TProgressView::ShowWhetherEmpty() {
   const bool isEmpty = workspace_.Campaign.History.Nodes.empty() && workspace_.Sending.Stage() == SendStage::Idle;
   for (QWidget *widget : std::initializer_list<QWidget *>{page_, gauge_, below_}) widget->setVisible(!isEmpty);
-  const QString nothing = QString::fromStdString(Loc("qsSuiviNothingYet"));
-  if (!isEmpty && action_->text() == nothing) ShowAction(""); // a colleague has sent it
+  if (!isEmpty && isEmpty_) ShowAction(""); // a colleague has sent it
+  isEmpty_ = isEmpty;
   action_->setAlignment(isEmpty ? Qt::AlignCenter : Qt::AlignLeft | Qt::AlignVCenter);
-  if (isEmpty) ShowAction(nothing.toStdString());
+  if (!isEmpty) return;
+  const std::string others = workspace_.Campaign.IsOpen() ? TextOfOthersSend(workspace_.Campaign.RecordPlaces()) : "";
+  ShowAction(others.empty() ? Loc("qsSuiviNothingYet") : others);
+}
+
+/// Colleagues may have begun to send meanwhile.
+void TProgressView::showEvent(QShowEvent *event) {
+  ShowWhetherEmpty();
+  QWidget::showEvent(event);
 }
 
 void TProgressView::DeleteHistoryNode() {

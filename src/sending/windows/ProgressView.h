@@ -26,6 +26,9 @@ public:
   /// What the online service offers people without its platform; hidden when it has nothing to show.
   void ShowPromotion();
 
+protected:
+  void showEvent(QShowEvent *event) override;
+
 private:
   QWidget *MakeHistory();
   QWidget *MakeScheduled();
@@ -52,5 +55,6 @@ private:
   QTimer *historyTimer_;
   std::map<std::string, std::string> shown_; // by element
   int64_t wait_ = 0;                         // seconds from the click to the scheduled time
+  bool isEmpty_ = false;                     // there is nothing but a sentence
   TLanguageObserver language_;
 };

@@ -8,6 +8,7 @@
 #include "routing/SessionTexts.h"
 #include "sending/CampaignChecks.h"
 #include "sending/DoubtfulPeople.h"
+#include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/Unaddressed.h"
 #include "session/Senders.h"
@@ -220,7 +221,9 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
       return TextOfAllSent(workspace_.Campaign, unaddressed);
     }
     const int waiting = std::max(left - barred, 0);
-    const std::string text = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", waiting, people) +
+    const std::string others = isIdle ? TextOfOthersSend(workspace_.Campaign.RecordPlaces()) : "";
+    const std::string text = others + (others.empty() ? "" : " ") +
+                             LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", waiting, people) +
                              (barred > 0 ? ". " + LocFormat("qsSendBarred", barred) : "") +
                              (unaddressed.Rows > 0 ? ". " + unaddressed.Text() : "") +
                              (doubtful.empty() ? "" : ". " + doubtful);

@@ -8,6 +8,7 @@
 #include "peers/RawServer.h"
 #include "routing/OpenSessions.h"
 #include "routing/ScriptedPlatform.h"
+#include "sending/PlannedSend.h"
 #include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/RoutingInfosView.h"
@@ -239,6 +240,55 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
   EXPECT_TRUE(WaitUntil([&] { return Property("SuiviNormalwb", "stSessionCount", "textContent") == "0 of 0"; }))
       << "nothing of it was sent";
+}
+
+TEST_F(SendPage, TheSecondClickOfADoubleOneDoesntResume) {
+  MakeList(300);
+  SendToServer();
+  server.OnMessage = [](const TMailServer::TMail &) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return "";
+  };
+  workspace->Program.CheckList = 0;
+  page->ShowTab("tsSuivi");
+  TSendSession &sending = workspace->Sending;
+  sending.DoSendCampaign(false);
+  const auto click = [this](const char *button, int count) {
+    Eval("SuiviNormalwb", "document.getElementById('" + std::string(button) +
+                              "').dispatchEvent(new MouseEvent('click', {detail: " + std::to_string(count) + "}))");
+  };
+  ASSERT_TRUE(WaitUntil([&] { return sending.Stage() == SendStage::Sending; })) << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(BecomesEnabled("SuiviNormalwb", "PauseBut"));
+  click("PauseBut", 1);
+  ASSERT_TRUE(WaitUntil([&] { return sending.Stage() == SendStage::Paused; }));
+  ASSERT_TRUE(BecomesEnabled("SuiviNormalwb", "ResumeBut"));
+  click("ResumeBut", 2);
+  EXPECT_FALSE(WaitUntil([&] { return sending.Stage() != SendStage::Paused; }, 500));
+  click("ResumeBut", 1);
+  EXPECT_TRUE(WaitUntil([&] { return sending.Stage() == SendStage::Sending; }));
+  sending.Abort();
+  EXPECT_TRUE(WaitUntil([&] { return sending.Stage() == SendStage::Idle; }));
+}
+
+TEST_F(SendPage, WhatColleaguesDoWithTheCampaignStandsWhereItIsSent) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const TRecordPlaces places = campaign().RecordPlaces();
+  Click("Sendwb2", "RadioSend");
+  const auto isTold = [&](const std::string &text) {
+    for (const char *tab : {"tsTestOrSend", "tsSuivi"}) page->ShowTab(tab);
+    EXPECT_THAT(page->findChild<QLabel *>("PanelstAction")->text().toStdString(), HasSubstr(text));
+    emit workspace->Recipients.DestFileChanged();
+    EXPECT_TRUE(WaitUntil([&] {
+      return Property("Sendwb2", "qsSendpage2_14", "textContent").find(text) != std::string::npos;
+    })) << text;
+  };
+  {
+    const auto plan = MarkPlan(places, IncMinute(TDateTime::Now(), 60));
+    isTold("already scheduled elsewhere");
+  }
+  const TSendRecord send(places, "");
+  isTold("is being sent elsewhere");
 }
 
 /// Next month's newsletter is written over the last one, and somebody has come since.

@@ -1,6 +1,7 @@
 // Hours pass while a campaign is being sent or waits for its time, and its folder belongs to others too: they rename it,
 // delete it, save another text or other people. Nobody gets the message twice, nobody is left out, and their work stays.
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListChange.h"
 #include "recipients/PastedRows.h"
@@ -268,6 +269,35 @@ TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
   EXPECT_THAT(campaign().History.ToText(),
               HasSubstr("2 recipients left out: blocked or deleted since then\r\n\t\t\t\t" + Address(0) +
                         "\r\n\t\t\t\t" + Address(1)));
+}
+
+TEST_F(SharedCampaign, WhoSendsWhatAColleagueHasPlannedIsAskedAndTheColleagueHearsOfIt) {
+  MakeList(2);
+  const auto sendAsColleague = [this] {
+    AsColleague([this](TWorkspace &colleague) {
+      EXPECT_TRUE(colleague.CheckWorkFolders());
+      colleague.Program.CheckList = 0;
+      colleague.Sending.OthersPatience = {};
+      std::vector<std::string> ends;
+      QObject::connect(&colleague.Sending, &TSendSession::Ended, [&](const std::string &end) { ends.push_back(end); });
+      for (const int answer : {Modal::No, Modal::Yes}) {
+        ask.Answer(answer);
+        colleague.Sending.DoSendCampaign(false);
+        EXPECT_THAT(ask.Asked, Contains(HasSubstr("already scheduled elsewhere")));
+        EXPECT_TRUE(WaitUntil([&] { return colleague.Sending.Stage() == SendStage::Idle; }));
+      }
+      EXPECT_THAT(ends, ElementsAre("", "OK")) << testing::PrintToString(ask.Asked);
+    });
+    workspace->Sending.Abort();
+  };
+  WhenWaiting([&] { QTimer::singleShot(0, &workspace->Sending, sendAsColleague); });
+  EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 60)), Loc("qsSendScheduledAbortedSent"));
+  EverybodyHasItOnce(2);
+  EXPECT_EQ(TextOfOthersPlan(campaign().RecordPlaces()), "");
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_LE(FirstSending(campaign().Preferences), TDateTime::Now()) << "not the time of the plan";
+  EXPECT_THAT(campaign().History.ToText(), Not(HasSubstr("Nobody has received")));
 }
 
 /// A colleague calls off his own send to them, or says that somebody in doubt shall get it again.
