@@ -127,6 +127,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
   });
   connect(&workspace.Watch, &TCampaignWatch::NoticeChanged, sideBar_, &TSideBar::ShowNotice);
   connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);
+  connect(&workspace.Sending, &TSendSession::Begins, this, [this] { ShowPage("nbpEnvoi"); });
   connect(campaignMenu_, &TCampaignMenu::Begun, this, [this] {
     ShowPage("nbpMessage", "tsHeader");
     ShowFirstPage();

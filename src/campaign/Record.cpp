@@ -781,7 +781,7 @@ TRecord::Ahead TRecord::WhoIsAhead(const std::string &own, bool isAtWork, std::c
   Ahead ahead = Ahead::Nobody;
   const auto now = std::chrono::steady_clock::now();
   for (const auto &[id, file] : *files_) {
-    const bool wasKilled = file.HasEnded && file.IsOfThisComputer() && !file.HasGrown;
+    const bool wasKilled = file.HasEnded && !file.HasGrown; // its own computer says so
     if (!file.IsOpen || wasKilled || now >= file.SeenAt + patience) continue;
     const bool isBefore = SendOf(id) < own;
     if (isAtWork ? isBefore && file.IsAtWork && file.HasGrown : isBefore || file.IsAtWork)

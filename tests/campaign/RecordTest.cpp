@@ -187,6 +187,21 @@ TEST_F(Record, ASendThatComesAfterTheFirstLookGoesOn) {
   EXPECT_EQ(ahead("80", true), Somebody);
 }
 
+TEST_F(Record, NobodyWaitsForASendWhoseComputerKnowsThatItWasKilled) {
+  MakeRecordFolder(places);
+  const std::string killed = "sent 1 1-77 another-computer start letter 5\np\n? " + Key('a') + "\n+\n";
+  WriteFile(places.Shared + "1-77.sent", killed);
+  WriteFile(places.Shared + "2-88.sent", "sent 1 2-88 another-computer start letter\ne 1-77\ne 2-88\n");
+  TRecord record(places);
+  const auto ahead = [&] {
+    record.Read(TRecord::Sender::This);
+    return record.WhoIsAhead("aa", false, std::chrono::seconds(30));
+  };
+  EXPECT_EQ(ahead(), TRecord::Ahead::Nobody);
+  WriteFile(places.Shared + "1-77.sent", killed + "? " + Key('b') + "\n+\n");
+  EXPECT_EQ(ahead(), TRecord::Ahead::Somebody) << "it goes on all the same";
+}
+
 TEST_F(Record, OfTwoSendsThatWaitTheFirstGoesOn) {
   MakeRecordFolder(places);
   TRecord record(places);

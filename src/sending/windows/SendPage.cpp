@@ -33,7 +33,6 @@ TSendPage::TSendPage(TWorkspace &workspace)
   connect(menu_, &TSendMenu::ChecklistWanted, &dialogs_, &TSendWindows::ShowChecklist);
   connect(menu_, &TSendMenu::PageWanted, this, &TMainPage::PageWanted);
   connect(views_, &TSendViews::HelpWanted, this, [](const std::string &topic) { ShowHelp(topic); });
-  connect(&workspace.Sending, &TSendSession::Begins, this, [this] { emit PageWanted("nbpEnvoi", ""); });
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TSendPage::StageChanged);
 }
 
