@@ -174,7 +174,7 @@ void TSendSession::Checked(std::optional<TSendOrder> order) {
   if (!order) return GiveUp();
   order_ = std::move(*order);
   order_.Message.CompanyKey = CompanyKey(session_.Folders.Blacklists); // a web copy proves who unsubscribes, too
-  order_.Start = order_.Numbers.ScheduledSendDate;
+  order_.Start = Scheduled() ? Scheduled() : TDateTime::Now();         // tracked links name it
   view_.ScheduledTime = order_.Numbers.ScheduledSendDate;
   Register();
 }
