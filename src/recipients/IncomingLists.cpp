@@ -83,6 +83,37 @@ std::unordered_map<std::string_view, std::string_view> AddressesByKey(const TDat
   return addresses;
 }
 
+std::vector<TMovedPerson> FirstAddressesOf(TDataList &list, const TDataList &known, std::vector<std::string> &changed) {
+  TReachedPeople people; // of this list alone
+  return UseFirstAddresses(list, list.GetFieldByContent(ContentKind::Email), known, people, &changed);
+}
+
+std::vector<TMovedPerson> FirstAddressesOf(std::vector<TFetchedTable> &tables, const TDataList &known) {
+  TReachedPeople none;
+  std::vector<TMovedPerson> people;
+  for (TFetchedTable &table : tables)
+    if (const int email = TFilledColumns(table.Infos, known).Address(); email != TFilledColumns::None)
+      std::ranges::move(UseFirstAddresses(table.People, email, known, none), std::back_inserter(people));
+  return people;
+}
+
+/// What is known of them at their other addresses holds for them, and nobody is asked whether they are the same.
+void KnowBeside(TImportedList &imported) {
+  std::set<std::pair<std::string_view, std::string_view>> known;
+  for (const auto &[key, address] : imported.Beside) known.emplace(key, address);
+  std::erase_if(imported.Namesakes, [&](const TNamesake &person) {
+    return known.contains({person.Key, person.Address});
+  });
+  std::ranges::copy(imported.Beside, std::back_inserter(imported.Moved));
+}
+
+std::unordered_set<std::string> AddressesOf(const TDataList &list) {
+  std::unordered_set<std::string> addresses;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : list.Rows()) addresses.insert(LowerText(TrimView(row.GetField(email))));
+  return addresses;
+}
+
 /// Beside people who are added.
 bool AllStay(const TRow &) { return true; }
 
@@ -344,7 +375,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   TDataList &source = imported.List;
   TEquivNames names;
   std::vector<std::string> corrected;
-  int columns = 0; // that came in
+  int columns = 0, beside = 0; // that came in; that of other addresses
   std::vector<int> ofNames;
   try {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
@@ -352,11 +383,15 @@ int TIncomingLists::Complete(TImportedList imported) {
     ReleaseForeignCaptions(source, campaign_.Content.Links);
     names = NormaliseColumns(source, campaign_.Content.Links,
                              [this](const TDataList &other) { return AskEmailColumn(other); });
-    RunLong("qsCorrectingAddresses", source.GetCount(),
-            [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
+    RunLong("qsCorrectingAddresses", source.GetCount(), [&, list = List()](TProgress *progress) {
+      beside = source.GetfieldCount();
+      imported.Beside = FirstAddressesOf(source, list, corrected);
+      CorrectAddresses(source, progress, &corrected);
+    });
     if (!SettleDeleted(imported)) return -1;
     if (!imported.NeedsAddress) // contacts say it themselves
       FindMoved(imported, AllStay);
+    KnowBeside(imported);
     if (!AskAboutNamesakes(imported, campaign_.Reached)) return -1;
     columns = source.GetfieldCount();
     RunLong("qsCorrectingAddresses", source.GetCount(),
@@ -369,6 +404,8 @@ int TIncomingLists::Complete(TImportedList imported) {
   }
   TColumnPairs pairs(List(), source);
   pairs.NeedsAddress = imported.NeedsAddress;
+  if (const std::vector<int> unused = pairs.Unused(); !imported.Beside.empty() && std::ranges::count(unused, beside))
+    pairs.Choose(pairs.AddOneCol(), beside);
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   const TDataList former = List();
   const int before = former.GetCount();
@@ -463,10 +500,12 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported) {
     const int email = list.GetFieldByContent(ContentKind::Email),
               emailBefore = before.GetFieldByContent(ContentKind::Email);
     for (const TRow row : before.Rows()) present.insert(LowerText(TrimView(row.GetField(emailBefore))));
-    std::unordered_set<std::string> known;
+    std::unordered_set<std::string> known, beside; // whose other address was
+    for (const TMovedPerson &person : imported.Beside)
+      if (keys.contains(person.Former)) beside.insert(LowerText(person.Address));
     for (const TRow row : list.Rows())
       if (std::string address = LowerText(TrimView(row.GetField(email)));
-          keys.contains(lowercaseStringToMd5(address)) && !present.contains(address)) {
+          (keys.contains(lowercaseStringToMd5(address)) || beside.contains(address)) && !present.contains(address)) {
         rows.push_back(row);
         if (!known.insert(std::move(address)).second) continue;
         people.emplace_back(TrimView(row.GetField(email)));
@@ -734,7 +773,7 @@ static TDataList FirstOf(TDataList list, int count) {
   return list;
 }
 
-std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo, bool isPersonHere) {
+std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayGo &mayGo, bool isPersonHere) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
@@ -751,6 +790,7 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
   std::string known = campaign_.Renewed;
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
+    const std::vector<TMovedPerson> atOthers = FirstAddressesOf(tables, old);
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
     const int count = renewed.GetCount() - gone.Staying;
     const TDataList named = FirstOf(renewed, count); // by the tables, with all names that these tell
@@ -788,6 +828,12 @@ std::string TIncomingLists::Renew(const std::vector<TFetchedTable> &tables, cons
         taken.insert(former);
         alike.push_back({former, address});
       }
+    const std::unordered_set<std::string> before =
+        atOthers.empty() ? std::unordered_set<std::string>() : AddressesOf(old);
+    for (const TMovedPerson &person : atOthers) {
+      const bool isNew = !before.contains(LowerText(person.Address)); // else it is known since he came
+      (isNew && HasItThere({person.Former, "", person.Address}, reached, renewed) ? alike : moved).push_back(person);
+    }
     if (alike.empty()) return;
     for (const TMovedPerson &person : alike) again.insert(person.Address);
     std::ranges::copy(alike, std::back_inserter(moved));
@@ -921,14 +967,17 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   list.SetCodePage(List().GetCodePage());
   names =
       NormaliseColumns(list, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
-  RunLong("qsCorrectingAddresses", list.GetCount(), [&, reached = campaign_.Reached](TProgress *progress) {
-    DropUnknownKeys(list, reached);
-    CorrectAddresses(list, progress, &changed);
-    ShareSentFlags(list);
-    MarkUnusableAddresses(list);
-  });
+  RunLong("qsCorrectingAddresses", list.GetCount(),
+          [&, reached = campaign_.Reached, former = List()](TProgress *progress) {
+            DropUnknownKeys(list, reached);
+            imported.Beside = FirstAddressesOf(list, former, changed);
+            CorrectAddresses(list, progress, &changed);
+            ShareSentFlags(list);
+            MarkUnusableAddresses(list);
+          });
   if (!SettleDeleted(imported)) return false;
   FindMoved(imported);
+  KnowBeside(imported);
   if (!imported.ComesWithMessage && !AskAboutForeignFlags(list)) return false;
   const bool startsAnew = results_ == OldResults::Delete;
   campaign_.Reached.Remember(List());

@@ -71,7 +71,7 @@ protected:
   /// Rows that were pasted may be of people who have the campaign at another address. False when the person doesn't say.
   bool SettleAdded(const TDataList &before, const std::vector<TRow> &added);
   /// Who gets nothing because of it, for people; empty without any. With nobody there it asks nothing.
-  std::string Renew(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {}, bool isPersonHere = false);
+  std::string Renew(std::vector<TFetchedTable> tables, const TMayGo &mayGo = {}, bool isPersonHere = false);
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work, bool canStop = true);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
   /// Who stays out of the list is as it was when somebody takes the step back.

@@ -3,9 +3,10 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 
-TNotedAddresses::TNotedAddresses(const TDataList &list) {
-  constexpr size_t mostOfOnePerson = 3;
-  const int email = list.GetFieldByContent(ContentKind::Email);
+TNotedAddresses::TNotedAddresses(const TDataList &list)
+    : TNotedAddresses(list, list.GetFieldByContent(ContentKind::Email)) {}
+
+TNotedAddresses::TNotedAddresses(const TDataList &list, int email) {
   const auto mayBeNoted = [email](const TRow &row) {
     const std::string_view cell = row.GetField(email);
     return !IsEmail(cell) && cell.find('@') != cell.npos && !IsEmail(CorrectEmail(cell));
@@ -15,7 +16,7 @@ TNotedAddresses::TNotedAddresses(const TDataList &list) {
     std::vector<std::string> addresses = EmailsBesideNote(cell);
     if (addresses.empty()) continue;
     cells_.try_emplace(std::string(cell), cell);
-    if (addresses.size() <= mostOfOnePerson)
+    if (addresses.size() <= MostOfOnePerson)
       for (std::string &address : addresses) cells_.try_emplace(std::move(address), cell);
   }
 }

@@ -12,7 +12,9 @@
 
 class TNotedAddresses {
 public:
+  static constexpr size_t MostOfOnePerson = 3;
   explicit TNotedAddresses(const TDataList &list);
+  TNotedAddresses(const TDataList &list, int email);
   /// The cell in which this address stands beside a note; empty when there is none. A cell with a note is its own.
   std::string_view CellOf(std::string_view cell) const;
   bool Has(std::string_view cell) const { return !CellOf(cell).empty(); }

@@ -279,6 +279,43 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
   list.EndUpdate();
 }
 
+std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TDataList &known, TReachedPeople &reached,
+                                            std::vector<std::string> *changed) {
+  const std::vector<TRow> rows = RowsWhere(list.Rows(), [email](const TRow &row) {
+    const size_t count = SeveralEmails(row.GetField(email)).size();
+    return count > 0 && count <= TNotedAddresses::MostOfOnePerson;
+  });
+  std::vector<TMovedPerson> people;
+  if (rows.empty()) return people;
+  const TNotedAddresses noted(list, email), notedBefore(known);
+  const bool areRecipients = list.GetFieldByContent(ContentKind::Md5) >= 0;
+  int others = -1;
+  list.BeginUpdate();
+  for (const TRow &row : rows) {
+    const std::string typed(row.GetField(email));
+    const std::vector<std::string> addresses = SeveralEmails(typed);
+    const auto isNoted = [&](const std::string &address) { return noted.Has(address) || notedBefore.Has(address); };
+    if (std::ranges::any_of(addresses, isNoted)) continue;
+    if (areRecipients) {
+      if (others < 0)
+        others = list.InsertColumn(-1, FieldType::Str, ContentKind::None,
+                                   GetNextFreeColumnNameFrom(list, list.getFieldCaption(email)));
+      SetAddress(reached, list, row, addresses[0], PersonOfRow::Same);
+    } else {
+      row.SetField(email, addresses[0]);
+    }
+    std::string rest;
+    for (size_t i = 1; i < addresses.size(); ++i) {
+      rest += (rest.empty() ? "" : "; ") + addresses[i];
+      people.push_back({KeyOfAddress(addresses[i], known), addresses[0]});
+    }
+    if (areRecipients) row.SetField(others, rest);
+    if (changed) changed->push_back(typed + " → " + addresses[0]);
+  }
+  list.EndUpdate();
+  return people;
+}
+
 void MarkUnusableAddresses(TDataList &list, int first) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   const TNotedAddresses noted(list);

@@ -145,12 +145,20 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
   for (const auto &[id, address] : marks.Corrections)
     SetAddress(campaign_.Reached, list, TRow(list, id), address, PersonOfRow::Same);
-  if (!marks.Corrections.empty()) campaign_.Reached.Restore(list);
+  std::vector<std::string> corrected;
+  std::vector<TMovedPerson> beside;
+  if (rules & MarkRule::Correct)
+    beside = UseFirstAddresses(list, list.GetFieldByContent(ContentKind::Email), list, campaign_.Reached, &corrected);
+  if (!marks.Corrections.empty() || !corrected.empty()) campaign_.Reached.Restore(list);
   list.EndUpdate();
+  if (!beside.empty()) {
+    StayReached(beside);
+    emit PeopleMoved(beside);
+  }
   emit RowsMarked();
   if (rules & MarkRule::All && marks.Rows.empty()) ask_.Tell(Loc("qsNothingMarked"));
   if (rules & MarkRule::Correct)
-    ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())),
+    ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size() + corrected.size())),
               .caption = Loc("qsDialogCaptionAttention"),
               .picture = Picture::Information});
   return marks.Listed;
@@ -207,6 +215,13 @@ bool TRecipients::DeletePeople(std::vector<TRow> rows) {
   return true;
 }
 
+/// Beside a note, too.
+static std::vector<std::string> AddressesIn(std::string_view cell) {
+  if (cell = TrimView(cell); IsEmail(cell)) return {std::string(cell)};
+  std::vector<std::string> several = SeveralEmails(cell);
+  return several.empty() ? EmailsBesideNote(cell) : several;
+}
+
 /// The next list asks before it brings them back. Not who stays in another row, and nobody when the whole list goes: it may come
 /// anew.
 void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
@@ -214,9 +229,7 @@ void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
   const int email = List().GetFieldByContent(ContentKind::Email);
   const auto keysOf = [email](const TRow &row) {
     std::vector<std::string> keys;
-    const std::string_view cell = TrimView(row.GetField(email));
-    for (const std::string &address : IsEmail(cell) ? std::vector{std::string(cell)} : EmailsBesideNote(cell))
-      keys.push_back(lowercaseStringToMd5(address));
+    for (const std::string &address : AddressesIn(row.GetField(email))) keys.push_back(lowercaseStringToMd5(address));
     return keys;
   };
   std::set<std::string> people;
@@ -238,7 +251,7 @@ std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const 
     const std::string_view cell = row.GetField(email);
     if (!row.IsEmptyField(md5)) people.emplace(row.GetField(md5));
     if (!cell.empty() && !IsEmail(cell))
-      for (const std::string &address : EmailsBesideNote(cell)) people.insert(KeyOfAddress(address, list));
+      for (const std::string &address : AddressesIn(cell)) people.insert(KeyOfAddress(address, list));
     chosen.insert(list.IndexOf(row));
   }
   std::vector<TRow> others;

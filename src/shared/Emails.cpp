@@ -350,6 +350,20 @@ std::vector<std::string> EmailsBesideNote(std::string_view text) {
   return letters == 0 || std::ranges::all_of(mailboxes, IsEmail) ? std::vector<std::string>() : addresses;
 }
 
+std::vector<std::string> SeveralEmails(std::string_view text) {
+  if (text.size() > longestTypo || std::ranges::count(text, '@') < 2) return {};
+  std::vector<std::string> addresses;
+  for (const std::string &part :
+       ParseTokens(WithAsciiDomains(WithoutInvisible(Replace(text, "\u00A0", " "))), ",;/|")) {
+    const std::string address = Trim(part);
+    if (address.empty()) continue;
+    if (address.size() > longestAddress || !IsPlainEmail(address)) return {};
+    const auto isSame = [&](const std::string &other) { return EqualNoCase(address, other); };
+    if (std::ranges::none_of(addresses, isSame)) addresses.push_back(address);
+  }
+  return addresses.size() < 2 ? std::vector<std::string>() : addresses;
+}
+
 std::string ReadableEmail(std::string_view address) {
   const size_t domain = address.rfind('@') + 1; // 0 without one
   if (address.find("xn--", domain) == npos || address.size() > longestAddress) return std::string(address);

@@ -8,6 +8,7 @@
 #include <ctime>
 #include <filesystem>
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -620,6 +621,39 @@ TEST_F(Recipients, TheOwnListTellsWhoHasAnotherAddressWhenItComesBack) {
   recipients.SrcSelectText(
       File("own.txt", "Email\tNom\tEnvoyé\tMD5\nnew@x.example\tHans\t1\t" + key + "\nb@x.example\tB\t\t\n"));
   EXPECT_THAT(moved, ElementsAre(key + " new@x.example"));
+}
+
+/// Nobody is written to at the first one who has the message, or has said no, at the other.
+TEST_F(Recipients, OfSeveralAddressesInACellTheFirstIsUsed) {
+  const std::string first = "anna@x.example", second = "a.berg@y.example", cell = first + "; " + second;
+  std::vector<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const auto &[former, address] : people) moved.push_back(former + " " + address);
+  });
+  const std::string list = "Email\tNom\n" + cell + "\tAnna Berg\nbob@x.example\tBob\n";
+  for (const bool isAdded : {false, true}) {
+    Open("Email\tNom\tEnvoyé\r\n" + second + "\tAnna Berg\t1\r\n");
+    ask.Asked.clear(), moved.clear();
+    if (!isAdded) ask.Answer(Modal::Yes); // don't write again
+    if (isAdded) recipients.Complete({.List = RecipientsTextImport(list, "l").List});
+    else recipients.SrcSelectText(File("l.txt", list));
+    const TRow row = List().Get(isAdded ? 1 : 0);
+    EXPECT_EQ(row.GetField(Field("Email")), first);
+    EXPECT_EQ(row.GetField(Field("Email_1")), second);
+    EXPECT_TRUE(IsSent(row));
+    EXPECT_FALSE(IsSent(List().Get(isAdded ? 2 : 1)));
+    EXPECT_THAT(moved, Contains(KeyOfAddress(second, List()) + " " + first));
+    EXPECT_THAT(ask.Asked, Contains(HasSubstr("Addresses corrected: 1|" + cell + " → " + first)));
+  }
+  Open("Email\tNom\r\n" + cell + "\tAnna Berg\r\n");
+  moved.clear();
+  recipients.MarkDest(recipients.View, MarkRule::Correct);
+  EXPECT_THAT(Values("Email"), ElementsAre(first));
+  EXPECT_THAT(moved, ElementsAre(KeyOfAddress(second, List()) + " " + first));
+  recipients.History.Undo();
+  EXPECT_THAT(Values("Email"), ElementsAre(cell));
+  recipients.SrcSelectText(File("no.txt", "Email\n" + cell + "\n" + second + " (unsubscribed)\n"));
+  EXPECT_THAT(Values("Email"), Contains(cell)) << "a person decides";
 }
 
 TEST_F(Recipients, ANewListAsksWhatBecomesOfTheResults) {

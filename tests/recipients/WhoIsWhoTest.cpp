@@ -150,6 +150,27 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
     }
 }
 
+TEST_F(WhoIsWho, OfSeveralAddressesTheFirstIsUsedWithEachRenewal) {
+  TCustomers people = Customers();
+  people[2].Address = "marie@x.example; m.stein@y.example";
+  Open("Email\r\n");
+  const TFetchedTable table = Table(Text(people));
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+  campaign.Reached.RazSent(List(), true);
+  people.push_back({"1999", "", "new@x.example, m.stein@z.example", "Hugo", "Kurz", "Platz 1"});
+  people.push_back({"2001", "", "jan@new.example; jan@x.example", "Jan", "Stein10", "Weg 10"});
+  for (int month = 0; month < 2; ++month) {
+    ask.Asked.clear();
+    recipients.Refresh({Table(Text(people))});
+    EXPECT_EQ(List().Get(2).GetField(Field("Email")), "marie@x.example");
+    std::vector<std::string> without;
+    for (const TRow row : List().Rows())
+      if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+    EXPECT_EQ(without, std::vector<std::string>{"new@x.example"}) << "Jan has it at his other address";
+    EXPECT_EQ(ask.Asked.size(), month == 0 ? 1U : 0U) << testing::PrintToString(ask.Asked);
+  }
+}
+
 /// A colleague has the mailbox of who left for another one, and he that of a third.
 TEST_F(WhoIsWho, ASuccessorAtTheFormerAddressIsSomebodyElse) {
   std::vector<std::string> people;
