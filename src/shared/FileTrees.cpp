@@ -132,6 +132,18 @@ void DelTree(const std::string &folder) {
   if (error) throw EFileError(path, error.value());
 }
 
+void DropEmptyTree(const std::string &folder) {
+  std::error_code error;
+  std::vector<std::filesystem::path> folders{WithoutEndSlash(folder)};
+  for (std::filesystem::recursive_directory_iterator entry(folders[0], error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->is_symlink() || !entry->is_directory()) return;
+    folders.push_back(entry->path());
+  }
+  // Inner ones first. A file that has come meanwhile keeps its folder.
+  for (auto path = folders.rbegin(); !error && path != folders.rend(); ++path) rmdir(path->c_str());
+}
+
 void CopyFile(const std::string &source, const std::string &target) {
   struct stat info;
   RefuseEndless(source);

@@ -8,6 +8,9 @@
 
 /// Deletes the folder with everything in it. A missing one is no error. Refuses "/" and the home folder.
 void DelTree(const std::string &folder);
+/// A folder that holds nothing but folders goes: synchronizing tools leave such, and nobody sees them as campaigns. Any file in
+/// it keeps it.
+void DropEmptyTree(const std::string &folder);
 /// Copies the file, with its time, over any other that stands there.
 void CopyFile(const std::string &source, const std::string &target);
 /// Copies the files of a folder, not its sub-folders. False, and nothing done, when there is no such folder.

@@ -477,6 +477,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
 std::string TCampaignArchives::AskTarget(const std::string &archive) const {
   const std::string name = NameOfArchived(archive);
   std::string there = FindWhateverCase(w_.Folders.Campaigns + name);
+  DropEmptyTree(there);
   if (!DirectoryExists(there)) {
     const TActQuestion question{
         .text = LocFormat("qsConfirmUnarchive", name), .caption = Loc("qsUnArchiveTitle"), .acts = {"qsRestore"}};

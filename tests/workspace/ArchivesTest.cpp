@@ -112,6 +112,24 @@ TEST_F(Archives, RestoredOverACampaignItKeepsWhoWasReachedSince) {
   EXPECT_EQ(Campaign().SentCount(), 2);
 }
 
+/// A synchronizing tool leaves them, and no list of campaigns shows them.
+TEST_F(Archives, ComeBackWhereEmptyFoldersHaveStayed) {
+  MakeCampaign("Spring", "archived");
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  ForcePath(Folder("Spring") + "Html/Included/");
+  WriteFile(Folder("Spring") + "Html/notes.txt", "mine");
+  ask.AnswerChoice(std::nullopt);
+  EXPECT_FALSE(Campaigns().LoadCampaign(Archive("Spring"))) << "somebody may want them";
+  EXPECT_EQ(ReadFile(Folder("Spring") + "Html/notes.txt"), "mine");
+  DeleteFile(Folder("Spring") + "Html/notes.txt");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().Folder, Folder("Spring"));
+  EXPECT_EQ(Campaign().Content.GetText(), "archived");
+}
+
 /// A customer may have corrected it, whose program has other blocklists.
 TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   MakeCampaign("Spring", "archived");
