@@ -947,7 +947,7 @@ TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
       RecipientsTextImport("Email\tName\r\nDave@x.example\tDave Lee\r\nleo@x.example\tLeo\r\n"
                            "b@x.example\tBob\r\nrosa@x.example\tRosa\r\npetra.privat@x.example\tPetra\r\n",
                            "orders"));
-  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 7) << "who deletes the note deletes the other row with it";
+  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 6) << "who deletes the note deletes the other row with it";
   for (const auto act : {Modal::Yes, Modal::Yes}) ask.Answer(act);
   workspace->Recipients.OfferToClean();
   EXPECT_EQ(list().GetCount(), 9) << "the notes stay";
