@@ -14,6 +14,7 @@
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
 #include "sending/FailedProviders.h"
+#include "sending/MistypedContact.h"
 #include "sending/RecipientWalk.h"
 #include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
@@ -286,12 +287,15 @@ static std::string LinkTo(const std::string &answers, const TMessageContent &con
 
 bool TChecklist::MustShow(const TSession &session) {
   if (!OtherOwnersOfMessage(session.Campaign).empty() && !session.Campaign.UsedTexts().empty()) return true;
+  if (const std::string contact = MistypedContact(session); !contact.empty() && !TAgreedAddresses(session).Has(contact))
+    return true;
   const TGivenMessage given(session);
   return !given.Told.empty() || !given.Clicked.empty() || !given.Answers.empty();
 }
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), added_(FindAdded(session, html)), header_(session.Campaign.Content.HeaderInfos),
+      mistyped_(MistypedContact(session)),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
       smtp_(FitOwnServer(MailServerOf(session.Campaign))), faults_(faults), checks_(session.Program.CheckList),
       pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
@@ -385,7 +389,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionContent"))
     return (checks_ & CheckFlag::Content) || !textsOf_.empty() || !clicked_.empty() || !told_.empty();
   if (is("SectionHeader"))
-    return (checks_ & CheckFlag::Header) || !given_.Answers.empty() ||
+    return (checks_ & CheckFlag::Header) || !mistyped_.empty() || !given_.Answers.empty() ||
            (!messageOf_.empty() && !strangeAnswers_.empty());
   if (is("SectionSendParams") || is("SectionAdded")) return (checks_ & CheckFlag::SendParams) != 0;
   if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
@@ -411,6 +415,7 @@ int TChecklist::Recipients(std::string_view section) const {
   if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Faulty.Count;
   if (is("SectionDestinatairesNoted")) return unaddressed_.Noted.Count;
   if (is("SectionDestinatairesProvidersOut")) return !providersOut_.empty();
+  if (is("SectionDestinatairesDuplicates")) return !faults_.FirstDuplicates.empty();
   if (is("SectionDestinatairesBlocklistsOf")) return !added_.BlocklistsOf.empty();
   if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
   if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
@@ -451,6 +456,7 @@ int TChecklist::Header(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionHeaderSender")) return header_.FromName.empty() && header_.FromMail.empty();
   if (is("SectionHeaderSenderMail")) return !header_.FromMail.empty() && !IsEmailOrField(header_.FromMail);
+  if (is("SectionHeaderMistyped")) return !mistyped_.empty();
   if (is("SectionHeaderRecipient")) return usesTo_ && header_.ToName.empty() && header_.ToMail.empty();
   if (is("SectionHeaderReplyTo")) return !IsEmailOrField(header_.ReplyToMail);
   if (is("SectionHeaderAnswers")) return !strangeAnswers_.empty();
@@ -458,9 +464,9 @@ int TChecklist::Header(std::string_view section) const {
   if (is("SectionHeaderSample")) return !sampleHeader_.empty();
   // The date is that of the sending.
   if (is("SectionHeaderOK"))
-    return !Header("SectionHeaderSender") && !Header("SectionHeaderSenderMail") && !Header("SectionHeaderRecipient") &&
-           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderAnswers") && !Header("SectionHeaderSubject") &&
-           !Header("SectionHeaderSample");
+    return !Header("SectionHeaderSender") && !Header("SectionHeaderSenderMail") && !Header("SectionHeaderMistyped") &&
+           !Header("SectionHeaderRecipient") && !Header("SectionHeaderReplyTo") && !Header("SectionHeaderAnswers") &&
+           !Header("SectionHeaderSubject") && !Header("SectionHeaderSample");
   return false;
 }
 
@@ -511,6 +517,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   const std::string_view colour = people_ == 0 && faults_.All() > 0 ? Bad : Careful;
   put("%FLT%", Marked(colour, NumberText(faults_.Filtered)));
   put("%DOB%", Marked(colour, NumberText(faults_.Duplicates)));
+  put("%DUPLICATES%", HtmlToText(NamesInLine(faults_.FirstDuplicates)));
   put("%NPAI%", Marked(colour, NumberText(faults_.Bounces)));
   put("%ABUSES%", Marked(colour, NumberText(faults_.Abuses)));
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
@@ -518,6 +525,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%LOGIN%", HtmlToText(smtp_.UserName));
   put("%LOGINOF%", HtmlToText(added_.LoginOf));
   put("%SENDER%", HtmlToText(Trim(header_.FromMail)));
+  put("%MISTYPED%", HtmlToText(mistyped_));
   put("%BOUNCES%", HtmlToText(Trim(smtp_.Sender)));
   put("%SIGNATURE%", HtmlToText(added_.Signature));
   put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));

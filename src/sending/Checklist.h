@@ -22,8 +22,8 @@ public:
   std::string ReplaceText(std::string_view text) const;
   /// What a link of the page with this word asks to mend, as SelectInMessage finds it; empty when it leads to a whole tab.
   std::string FieldToMend(std::string_view word) const;
-  /// The message would tell strangers about its readers, or its texts for some were another company's: also who wants no
-  /// checklist is asked.
+  /// The message would tell strangers about its readers, its texts for some were another company's, or who says no would reach
+  /// nobody: also who wants no checklist is asked.
   static bool MustShow(const TSession &session);
 
 private:
@@ -56,6 +56,7 @@ private:
   const TBuilt built_;
   const TAdded added_;
   const THeaderInfos header_;
+  const std::string mistyped_; // an address to which people answer
   const std::string sampleHeader_;
   const TSmtpSetup smtp_;
   const TRowFaults faults_;

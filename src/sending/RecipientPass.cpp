@@ -113,8 +113,11 @@ private:
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();
     if (lists && !isSent && lists->IsInBlackList(address)) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
-    if (request_.Former.contains(row.Id()) || (request_.DeleteDuplicates && IsDuplicate(row, address)))
+    if (request_.Former.contains(row.Id()) || (request_.DeleteDuplicates && IsDuplicate(row, address))) {
+      constexpr size_t enough = 20;
+      if (faults.FirstDuplicates.size() < enough) faults.FirstDuplicates.push_back(NameOf(row));
       return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
+    }
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
     if (lists) {
       int others = 0; // who has it already isn't left out

@@ -37,7 +37,8 @@ enum class SendPlace {
 /// Whom the checks have left out, or found reached already.
 struct TRowFaults {
   int Filtered = 0, Duplicates = 0, Invalid = 0, Bounces = 0, Abuses = 0;
-  int Checked = 0; // rows
+  int Checked = 0;                               // rows
+  std::vector<std::string> FirstDuplicates = {}; // enough of them to be named
   int All() const { return Filtered + Duplicates + Invalid + Bounces + Abuses; }
 };
 

@@ -27,14 +27,13 @@ std::string Joined(const TRow &row, const std::vector<int> &columns, size_t most
   return text;
 }
 
-std::string NameOf(const TRow &row, const TDataList &list, int email, const TNotedAddresses &noted) {
+std::string NameOf(const TRow &row, int email, const std::string &address) {
+  const TCustomDataList &list = row.Table();
   std::vector<int> others;
   for (int column = 0; column < list.GetfieldCount(); ++column)
     if (column != email && !IsKept(list.GetFieldContent(column))) others.push_back(column);
   std::string name =
       Joined(row, {list.GetFieldByContent(ContentKind::FirstName), list.GetFieldByContent(ContentKind::LastName)}, 2);
-  const std::string_view cell = TrimView(row.GetField(email)), note = noted.CellOf(cell);
-  const std::string address(note.empty() ? cell : note); // why he is left out stands in the other row
   if (name.empty()) name = Joined(row, others, address.empty() ? 3 : 1);
   return name.empty() ? address : address.empty() ? name : name + " (" + address + ")";
 }
@@ -45,6 +44,11 @@ bool IsBlank(const TRow &row) {
   for (int column = 0; column < row.Table().GetfieldCount(); ++column)
     if (!TrimView(row.GetField(column)).empty() && !IsKept(row.Table().GetFieldContent(column))) return false;
   return true;
+}
+
+std::string NameOf(const TRow &row) {
+  const int email = row.Table().GetFieldByContent(ContentKind::Email);
+  return NameOf(row, email, Trim(row.GetField(email)));
 }
 
 std::string ValuesOf(const TRow &row) {
@@ -67,7 +71,10 @@ TUnaddressed::TUnaddressed(const TDataList &list, const TTestAddresses &tests) {
   for (const TRow &row : people) {
     if (!named.insert(ValuesOf(row)).second) continue; // a list that was added may bring him again
     TPeople &group = IsEmail(CorrectEmail(row.GetField(email))) ? Noted : Faulty;
-    if (++group.Count <= MostNames) group.Names.push_back(NameOf(row, list, email, noted));
+    if (++group.Count > MostNames) continue;
+    const std::string_view cell = TrimView(row.GetField(email)), note = noted.CellOf(cell);
+    // Why he is left out may stand in another row.
+    group.Names.push_back(NameOf(row, email, std::string(note.empty() ? cell : note)));
   }
 }
 

@@ -13,6 +13,9 @@ bool IsBlank(const TRow &row);
 /// All that a person has written there, such as "ann@site.example, Ann, Lee".
 std::string ValuesOf(const TRow &row);
 
+/// "Ann Lee (ann@site.example)".
+std::string NameOf(const TRow &row);
+
 struct TUnaddressed {
   TUnaddressed() = default;
   TUnaddressed(const TDataList &list, const TTestAddresses &tests);

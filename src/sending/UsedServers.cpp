@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "message/LinkPlaces.h"
 #include "sending/GivenMessage.h"
+#include "sending/MistypedContact.h"
 #include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
@@ -118,6 +119,7 @@ void NoteAnswerAddresses(const TSession &session) {
   std::ranges::for_each(AnswersOf(session.Campaign, sender).Items | std::views::keys | named, note);
   const TGivenMessage given(session);
   for (const auto *all : {&given.Told, &given.Clicked, &given.Answers}) std::ranges::for_each(*all | named, note);
+  if (const std::string contact = MistypedContact(session); !contact.empty()) note(contact);
   if (!used.empty()) Note(session, addresses, used);
 }
 

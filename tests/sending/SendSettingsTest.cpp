@@ -902,6 +902,41 @@ TEST_F(Checklist, TellsThatThereIsNoMessage) {
   EXPECT_THAT(Faults(), testing::Contains("ContentAdviceNoText"));
 }
 
+/// Else every "no" by mail is lost.
+TEST_F(Checklist, AsksAboutAMistypedSender) {
+  const auto isAsked = [&](const std::string &sender, const std::string &login) {
+    session.Campaign.Content.Change([&](TMessageRecords &message) {
+      message.HeaderInfos.FromMail = sender;
+      message.HeaderInfos.ReplyToMail = "";
+    });
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.Smtp.UserName = login;
+      settings.Smtp.Sender = sender;
+    });
+    const TChecklist list(session, recipients, true, {});
+    EXPECT_EQ(list.ReplaceText("%MISTYPED%"), list.ShowSection("SectionHeaderMistyped") ? sender : "");
+    EXPECT_EQ(TChecklist::MustShow(session), list.ShowSection("SectionHeaderMistyped") != 0);
+    return list.ShowSection("SectionHeaderMistyped") != 0;
+  };
+  const std::string login = "shop@blumen-laden.example";
+  for (const char *sender : {"shop@blumen-laden.exmaple", "shop@blumen-ladne.example", "shop@blumenladen.example"})
+    EXPECT_TRUE(isAsked(sender, login)) << sender;
+  for (const char *sender : {"news@blumen-laden.example", "shop@blumen-laden.de", "info@garten.example", "a@b.co.uk"})
+    EXPECT_FALSE(isAsked(sender, login)) << sender;
+  EXPECT_FALSE(isAsked("shop@laden.fr", "shop@laden.de")) << "many companies have both";
+  EXPECT_TRUE(isAsked("shop@blumen-laden.exmaple", login));
+  NoteAnswerAddresses(session);
+  EXPECT_FALSE(TChecklist::MustShow(session)) << "agreed to";
+}
+
+TEST_F(Checklist, NamesDuplicates) {
+  const TChecklist list(session, recipients, true,
+                        {.Duplicates = 1, .FirstDuplicates = {"Zoë Fuchs (fuchs@x.example)"}});
+  EXPECT_TRUE(list.ShowSection("SectionDestinatairesDuplicates"));
+  EXPECT_EQ(list.ReplaceText("%DUPLICATES%"), "Zoë Fuchs (fuchs@x.example)");
+  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionDestinatairesDuplicates"));
+}
+
 TEST_F(Checklist, CountsPeople) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = "a;b"; });
   const TRow first = *recipients.List().Rows().begin();
