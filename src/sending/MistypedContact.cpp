@@ -1,6 +1,5 @@
 #include "sending/MistypedContact.h"
 #include "session/Session.h"
-#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
