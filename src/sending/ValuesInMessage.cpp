@@ -77,19 +77,25 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
 
 std::vector<std::string> TextsForNobody(const TCampaign &campaign) {
   const TRowList &rows = campaign.Recipients.Rows();
-  std::vector<std::string> names;
-  if (rows.GetCount() == 0) return names;
+  std::vector<std::string> names, unread;
+  TReferences alone; // each content by itself
+  if (rows.GetCount() == 0) return unread;
   for (const TReference *text : campaign.UsedTexts())
     for (const TContenu &content : text->Contents) {
-      const TCompiledReferences alone(TReferences{{{content.Name, {content}}}}, campaign.Captions());
-      std::atomic<bool> isRead = false;
-      EachPart(static_cast<size_t>(rows.GetCount()), [&](size_t, size_t first, size_t end) {
-        for (size_t i = first; i < end && !isRead; ++i) {
-          const TRow row = rows[static_cast<int>(i)];
-          if (alone.IsRefVisible(0, [&](int column) { return row.GetField(column); })) isRead = true;
-        }
-      });
-      if (!isRead) names.push_back(text->Name + (content.Name == text->Name ? "" : " (" + content.Name + ")"));
+      alone.Items.push_back({content.Name, {content}});
+      names.push_back(text->Name + (content.Name == text->Name ? "" : " (" + content.Name + ")"));
     }
-  return names;
+  const TCompiledReferences compiled(alone, campaign.Captions());
+  for (size_t text = 0; text < names.size(); ++text) {
+    std::atomic<bool> isRead = false;
+    EachPart(static_cast<size_t>(rows.GetCount()), [&](size_t, size_t first, size_t end) {
+      for (size_t i = first; i < end && !isRead; ++i) {
+        const TRow row = rows[static_cast<int>(i)];
+        if (compiled.IsRefVisible(static_cast<int>(text), [&](int column) { return row.GetField(column); }))
+          isRead = true;
+      }
+    });
+    if (!isRead) unread.push_back(names[text]);
+  }
+  return unread;
 }
