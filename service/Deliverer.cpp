@@ -136,7 +136,9 @@ bool TDeliverer::SendNext(int64_t &behind) {
   const std::optional<TSessionRow> session = store_.TakeNext(now, behind);
   if (!session) return false;
   behind = session->Number;
-  if (const auto retry = retries_.find(session->Id); retry != retries_.end() && retry->second > now) return true;
+  const auto retry = retries_.find(session->Id);
+  const bool isPutOff = retry != retries_.end() && retry->second > now;
+  if (isPutOff && AreOthersLeft(*session)) return true;
   if (session->Stage == SessionStage::Confirmed && busy_.IsLate(*session, now)) {
     store_.AskAsLate(session->Id, now);
     return true;
@@ -146,7 +148,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
   problem_.clear();
   Outcome outcome = Outcome::Later;
   try {
-    outcome = Deliver(*session);
+    outcome = isPutOff ? Outcome::Done : Deliver(*session);
   } catch (const std::exception &error) {
     store_.SetProblem(session->Id, WordsOf(error.what()));
     throw;
@@ -158,9 +160,39 @@ bool TDeliverer::SendNext(int64_t &behind) {
   }
   retries_.erase(session->Id);
   tried_.erase(session->Id);
+  leftOutSizes_.erase(session->Id);
   outcome == Outcome::Broken ? store_.Break(session->Id) : store_.End(session->Id);
   TSessionFiles(data_, session->Id).Delete();
   return true;
+}
+
+static std::string_view NextLine(std::string_view &lines) {
+  const std::string_view line = lines.substr(0, lines.find("\r\n"));
+  lines.remove_prefix(std::min(line.size() + 2, lines.size()));
+  return line;
+}
+
+/// Somebody may stop a send while a server puts the last people off: nobody need wait for its next try.
+bool TDeliverer::AreOthersLeft(const TSessionRow &session) {
+  const TSessionFiles files(data_, session.Id);
+  const int64_t size = FileSize(files.LeftOut());
+  if (session.Stage != SessionStage::Sending || size <= 0 || std::exchange(leftOutSizes_[session.Id], size) == size ||
+      !FileExists(files.Recipients()))
+    return true;
+  const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
+  std::string_view lines = recipients.Pieces().front();
+  TDeliveryRecord record(files.Record(), session.Recipients);
+  TLeftOut leftOut(files.LeftOut());
+  NextLine(lines); // the columns
+  for (int64_t number = 0; number < session.Recipients; ++number) {
+    const std::string_view line = NextLine(lines);
+    const Delivery state = record.Get(number);
+    if (state != Delivery::Waiting && state != Delivery::Tried) continue;
+    if (!leftOut.Has(line) && !IsLeftOut(session, line)) return true;
+    record.Set(number, Delivery::LeftOut);
+  }
+  store_.AddMissed(session.Id, MissedPeople(record, recipients.Pieces().front(), session.Recipients));
+  return false;
 }
 
 /// Its time came while the service was away, or just after. The programs tell every 20 seconds whom their people have blocked.
@@ -187,13 +219,8 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   }
   const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
   std::string_view people = recipients.Pieces().front();
-  const auto next = [](std::string_view &lines) {
-    const std::string_view line = lines.substr(0, lines.find("\r\n"));
-    lines.remove_prefix(std::min(line.size() + 2, lines.size()));
-    return line;
-  };
   auto message = std::make_unique<TMergeMessage>(files.Message(), TServiceMove{session.Address, address_.Get()});
-  message->SetColumns(next(people));
+  message->SetColumns(NextLine(people));
   TSmtpSetup setup = mailServer_;
   if (setup.Authentification) setup.Password = Trim(ReadFile(data_ + "mail-password")); // another since the last try
   if (setup.Sender.empty()) setup.Sender = message->Sender();
@@ -230,7 +257,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   const auto sendTo = [&](int64_t from, int64_t to) {
     std::string_view lines = people;
     for (int64_t number = 0; number < to && !pass.isStopped && !thread_.get_stop_token().stop_requested(); ++number) {
-      const std::string_view line = next(lines);
+      const std::string_view line = NextLine(lines);
       if (number < from || pass.record.Get(number) != turn) continue;
       tried = number + 1;
       if (const int64_t now = std::time(nullptr); now >= nextLook) {

@@ -39,6 +39,7 @@ private:
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
+  bool AreOthersLeft(const TSessionRow &session);
   bool MayHaveMissedNoes(const TSessionRow &session) const;
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   bool IsLeftOut(const TSessionRow &session, std::string_view line);
@@ -60,6 +61,7 @@ private:
   std::map<std::string, int64_t> tried_;
   int64_t nextCleaning_ = 0;
   std::map<std::string, std::set<std::string>> leftOut_; // keys by sessions; under the lock
+  std::map<std::string, int64_t> leftOutSizes_; // of the sessions' files of them, when they were last looked at
   TBusyTime busy_;
   std::string problem_; // of the session at work
   std::atomic<TSPAM *> client_ = nullptr;

@@ -6,6 +6,7 @@
 #include "service/Scanners.h"
 #include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Strings.h"
 #include "shared/TrackedAddress.h"
 #include <algorithm>
 #include <cerrno>
@@ -257,7 +258,7 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     toldWaiting_ = hits.size();
     fmt::print(stderr,
                "{} hits can't be written: {}. They wait in memory: put that right before the service is restarted\n",
-               hits.size(), error.what());
+               hits.size(), TrimRightChars(error.what(), "."));
     return false;
   }
 }

@@ -179,7 +179,7 @@ std::string LocUrl(std::string_view key) {
     else result += piece;
     at = end;
   }
-  return result;
+  return result.starts_with('~') ? "" : result; // there is no such service
 }
 
 std::string InterfaceLanguage() {

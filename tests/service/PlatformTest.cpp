@@ -171,6 +171,22 @@ TEST_F(Platform, ASendThatHasBegunEndsOnceAllAreLeftOut) {
   EXPECT_EQ(Numbers(id).ReadString(id, "leftout"), "c@x.example") << "who has it isn't free";
 }
 
+TEST_F(Platform, AStoppedSendDoesntWaitForTheNextTryOfWhoIsPutOff) {
+  const std::string settings = service.Data() + "../Service.ini";
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=600"));
+  service.Start();
+  mails.OnRecipient = [](const std::string &address) { return address == "b@x.example" ? "450 4.2.0 later" : ""; };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "problem").empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  Ask(service, "/leaveOut?id=" + id, "a@x.example\r\nb@x.example");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(Numbers(id).ReadString(id, "leftout"), "b@x.example");
+}
+
 TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   WriteFile(folder / "no.zip", "nonsense");
   const std::string good = Archive("Hello", people);
@@ -498,6 +514,8 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   TDatabase(service.Data() + "Service.db").Execute("UPDATE sessions SET asked = asked - 31 * 24 * 60 * 60");
   service.Start();
   EXPECT_TRUE(Ends(unconfirmed)) << "nobody has answered for a month";
+  for (int i = 0; i < 100 && DirectoryExists(service.Data() + "Sessions/" + unconfirmed); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
   EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + unconfirmed)) << "its addresses are gone";
   EXPECT_EQ(reached("unconfirmed"), 0);
 }
