@@ -22,7 +22,6 @@
 #include <stdlib.h>
 #include <sys/file.h>
 #include <sys/stat.h>
-#include <tuple>
 #include <unistd.h>
 
 namespace {
@@ -165,11 +164,7 @@ std::string TWebCopyUpload::WhyNotHere(const std::string &folder) {
 /// A planned send publishes hours after the trial.
 void TWebCopyUpload::TakeNewLogin() {
   const TUploadFtpSite *site = session_.UploadSites.Find(site_.NickName);
-  // It may be another customer's by now, on the same server.
-  const auto placeOf = [](const TUploadFtpSite &its) {
-    return std::tie(its.HostName, its.HostFolder, its.HostWebFolder);
-  };
-  if (!site || placeOf(*site) != placeOf(site_) || site->NeedsLogin()) return;
+  if (!site || !site->IsSamePlace(site_) || site->NeedsLogin()) return; // it may be another customer's by now
   const TFtpUpload latest = ConnectionTo(*site);
   if (latest.UserName != login_.UserName || latest.Password == login_.Password) return;
   login_.Password = latest.Password;

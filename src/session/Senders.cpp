@@ -5,6 +5,7 @@
 #include "deliverability/lists/CompanyLists.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
+#include "session/CampaignFolders.h"
 #include "session/Session.h"
 #include "session/WebCopyLink.h"
 #include "shared/Ciphers.h"
@@ -106,6 +107,8 @@ std::string AddedAs(const std::string &attachment) {
   return "File " + FileNameOf(attachment) + " " + std::to_string(FileSize(attachment));
 }
 std::string AddedAs(const TSmtpSetup &login) { return "Login " + KeyOf(login.Server) + " " + KeyOf(login.UserName); }
+constexpr std::string_view siteMark = "Site ";
+std::string AddedAs(const TUploadFtpSite &site) { return std::string(siteMark) + KeyOf(WebAddressOf(site)); }
 std::string SectionOf(std::string_view key) { return std::string(allSenders) + "\\" + std::string(key); }
 
 /// The same login: ports and patience are nobody's own.
@@ -122,15 +125,6 @@ void AddPresent(TSenderSettings &settings) {
     if (settings[part] != TCampaignPreferences::NoId) present.push_back(AddedAs(part, settings[part]));
   if (HasLogin(settings.Server)) present.push_back(AddedAs(settings.Server));
   Join(settings.Added, present);
-}
-
-/// What a campaign would be sent with.
-TSenderSettings UsedBy(const TCampaignDocument &campaign) {
-  TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
-  used.UnsubscribePages = UnsubscribePagesIn(campaign.Content);
-  for (const std::string &file : campaign.Content.Attachments) used.Added.push_back(AddedAs(file));
-  AddPresent(used);
-  return used;
 }
 
 bool AreOfOneCompany(std::string_view one, std::string_view other) { return CompanyOf(one) == CompanyOf(other); }
@@ -213,6 +207,25 @@ TSenderSettings SettingsWith(const std::string &address, const TSession &session
 
 } // namespace
 
+/// Where web copies lie that were added to somebody's messages.
+std::vector<std::string> TSenders::SitesOf(const std::vector<std::string> &added) const {
+  std::vector<std::string> sites;
+  for (const TWebCopyInfos &copy : session_.WebCopies.Items())
+    if (Has(added, AddedAs(SenderPart::WebCopy, copy.ID)))
+      if (const TUploadFtpSite *site = session_.UploadSites.Find(copy.FTPNickName)) sites.push_back(AddedAs(*site));
+  return sites;
+}
+
+/// What a campaign would be sent with.
+TSenderSettings TSenders::UsedBy(const TCampaignDocument &campaign) const {
+  TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
+  used.UnsubscribePages = UnsubscribePagesIn(campaign.Content);
+  for (const std::string &file : campaign.Content.Attachments) used.Added.push_back(AddedAs(file));
+  AddPresent(used);
+  Join(used.Added, SitesOf(used.Added));
+  return used;
+}
+
 std::optional<TSenderSettings> TSenders::Find(std::string_view address, const TSenderSettings &unknown) const {
   const std::string key = KeyOf(address), section = SectionOf(key);
   const TSettings &settings = session_.Settings;
@@ -236,7 +249,9 @@ std::optional<TSenderSettings> TSenders::Find(std::string_view address, const TS
   found.Blacklists = ParseTokens(settings.ReadString(section, "Blacklists"), "/");
   found.UnsubscribePages = ParseTokens(settings.ReadString(section, "USBPages"), " ");
   found.Added = ParseTokens(settings.ReadString(section, "Added"), "/");
-  AddPresent(found); // an older program noted no logins there
+  AddPresent(found); // an older program noted no logins there, and no sites
+  if (std::ranges::none_of(found.Added, [](const std::string &added) { return added.starts_with(siteMark); }))
+    Join(found.Added, SitesOf(found.Added));
   return found;
 }
 
@@ -381,13 +396,32 @@ TSenders::TOthersOf TSenders::OthersOf() const {
 TSenders::TIsOfAnother TSenders::IsOfAnother(const std::string &sender) const { return OthersOf()(sender); }
 
 std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
-  return CompanyWhere(sender, [&](const TSenderSettings &settings) {
-    return std::ranges::any_of(session_.WebCopies.Items(), [&](const TWebCopyInfos &copy) {
-      const bool isHis = Has(settings.Added, AddedAs(SenderPart::WebCopy, copy.ID));
-      const TUploadFtpSite *used = isHis ? session_.UploadSites.Find(copy.FTPNickName) : nullptr;
-      return used && EqualNoCase(WebAddressOf(*used), WebAddressOf(site));
-    });
-  });
+  const std::string place = AddedAs(site);
+  const std::string owner =
+      CompanyWhere(sender, [&](const TSenderSettings &settings) { return Has(settings.Added, place); });
+  if (!owner.empty()) return owner;
+  return CompanyWhere(sender, [&](const TSenderSettings &settings) { return Has(SitesOf(settings.Added), place); });
+}
+
+std::set<std::string> TSenders::WebCopiesOfOthers(const std::string &sender) const {
+  std::set<std::string> copies;
+  for (const std::string &key : session_.Settings.Names(allSenders)) {
+    const std::string other = HTTPDecode(key);
+    if (const auto settings = AreOfOneCompany(other, sender) ? std::nullopt : Find(other))
+      for (const TWebCopyInfos &copy : session_.WebCopies.Items())
+        if (Has(settings->Added, AddedAs(SenderPart::WebCopy, copy.ID))) copies.insert(copy.ID);
+  }
+  for (const TCampaignFolder &campaign : CampaignFolders(session_.Folders.Campaigns)) {
+    const std::string folder = session_.Folders.Campaigns + campaign.Name + "/";
+    if (!session_.WebCopies.GetItemByID(campaign.WebCopyId) || folder == session_.Campaign.Folder) continue;
+    try {
+      const std::string other = Trim(TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email"));
+      if (IsEmail(other) && !AreOfOneCompany(other, sender)) copies.insert(campaign.WebCopyId);
+    } catch (const ETovarelle &) { // whose it is can't be read
+      copies.insert(campaign.WebCopyId);
+    }
+  }
+  return copies;
 }
 
 std::string TSenders::OwnerOfAttachment(const std::string &file, const std::string &sender) const {

@@ -7,6 +7,7 @@
 #include <array>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,7 +46,7 @@ struct TSenderSettings {
   std::vector<std::string> Blacklists;
   std::vector<std::string> UnsubscribePages; // the company's own, without the values of the reader
   std::vector<std::string>
-      Added; // signatures, web copies, attachments and logins that his messages have ever had: "SigID 20260101"
+      Added; // signatures, web copies, their sites, attachments and logins that his messages have ever had: "SigID 20260101"
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
 };
@@ -76,8 +77,10 @@ public:
   std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;
   /// Of the login; who has none is served like everybody.
   std::string OwnerOf(const TSmtpSetup &server, const std::string &sender) const;
-  /// Of the site that another company's web copies lie on.
+  /// Of the site that another company's web copies lie on, whatever it was called then.
   std::string OwnerOf(const TUploadFtpSite &site, const std::string &sender) const;
+  /// Ids of those that another company's campaigns have, sent or not. The open one isn't looked at.
+  std::set<std::string> WebCopiesOfOthers(const std::string &sender) const;
   /// Of an attachment: a copied campaign has it still.
   std::string OwnerOfAttachment(const std::string &file, const std::string &sender) const;
   /// Of a blocklist that no campaign begins with.
@@ -97,6 +100,8 @@ public:
 
 private:
   void Note(const TCampaignDocument &campaign, TSenderSettings used);
+  TSenderSettings UsedBy(const TCampaignDocument &campaign) const;
+  std::vector<std::string> SitesOf(const std::vector<std::string> &added) const;
   template <class TUses> std::string OwnerWhere(const std::string &sender, TUses uses) const;
   /// The same for what all senders of a company share.
   template <class TUses> std::string CompanyWhere(const std::string &sender, TUses uses) const;

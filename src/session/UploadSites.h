@@ -32,6 +32,10 @@ public:
   void SetFolder(std::string_view text);
   void SetWebFolder(std::string_view text);
 
+  /// The same files behind the same address. A login is what leads there.
+  bool IsSamePlace(const TUploadFtpSite &other) const {
+    return HostName == other.HostName && HostFolder == other.HostFolder && HostWebFolder == other.HostWebFolder;
+  }
   bool NeedsLogin() const { return AuthenticateMode == TFtpAuthenticateMode::famNormal && AuthenticateNotSaved; }
   void Publish(TXmlProperties &properties) override;
 };

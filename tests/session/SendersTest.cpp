@@ -97,6 +97,28 @@ TEST_F(Senders, HaveWhatIsNewInTheirDrafts) {
       << "his next campaign begins as the last sent";
 }
 
+/// Two customers have a site each, and one's is typed over by the other's.
+TEST_F(Senders, HaveTheSitesWhereTheyHavePublished) {
+  TSenders senders(session);
+  for (const char *name : {"north", "south"}) {
+    TUploadFtpSite &site = session.UploadSites.AddSite();
+    site.NickName = name;
+    site.HostWebFolder = "https://" + site.NickName + ".example/";
+    TWebCopyInfos copy;
+    copy.FTPNickName = name;
+    const std::string id = session.WebCopies.AddItem(copy), sender = "info@" + site.NickName + ".example";
+    Open(sender, name, signature);
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
+    senders.Note(session.Campaign);
+  }
+  TUploadFtpSite &norths = session.UploadSites.Sites[0];
+  EXPECT_EQ(senders.OwnerOf(norths, "info@north.example"), "");
+  norths.HostWebFolder = "https://south.example/";
+  EXPECT_EQ(senders.OwnerOf(norths, "info@north.example"), "info@south.example");
+  norths.HostWebFolder = "https://new.north.example/";
+  EXPECT_EQ(senders.OwnerOf(norths, "info@north.example"), "");
+}
+
 TEST_F(Senders, GetTheMailsThatUnsubscribeFromACopy) {
   const std::string own = "<a href=\"" + MailToUnsubscribe("stop@new.example") + "\">Stop</a>";
   Open("info@new.example", "north", signature);

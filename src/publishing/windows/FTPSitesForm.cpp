@@ -1,8 +1,8 @@
 #include "publishing/windows/FTPSitesForm.h"
 #include "base/Errors.h"
 #include "publishing/SiteUploads.h"
+#include "session/ChangedSites.h"
 #include "shared/Loc.h"
-#include "shared/Strings.h"
 #include "ui/Look.h"
 #include <QButtonGroup>
 #include <QCheckBox>
@@ -138,22 +138,7 @@ std::string TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
   session_.UploadSites.TakeOthers();
   sites_ = session_.UploadSites;
   FillList(std::max(0, sites_.ExistsNickName(nickName)));
-  std::vector<std::pair<std::string, std::string>> renamed;
-  const auto nameNow = [&](const std::string &name) {
-    const auto found = std::ranges::find_if(renamed, [&](const auto &both) { return EqualNoCase(both.first, name); });
-    return found == renamed.end() ? name : found->second;
-  };
-  ShowUntilStored([&] {
-    renamed = Renamed(); // before those of others join them
-    sites_.Save(session_.Folders.ApplicationData(), &session_.Ask);
-    if (renamed.empty()) return;
-    session_.WebCopies.TakeOthers();
-    for (TWebCopyInfos copy : std::vector(session_.WebCopies.Items())) { // they name their site
-      copy.FTPNickName = nameNow(copy.FTPNickName);
-      session_.WebCopies.Replace(copy);
-    }
-    session_.WebCopies.Save(session_.Folders.ApplicationData());
-  });
-  session_.UploadSites = sites_;
-  return nameNow(nickName);
+  TSiteNames names;
+  ShowUntilStored([&] { names = StoreChangedSites(session_, sites_, Renamed()); });
+  return NameNow(names, nickName);
 }

@@ -235,10 +235,17 @@ bool TSendCommands::EditOwnCopy() {
   const TWebCopyInfos *stored = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!stored) return QApplication::beep(), false;
   TWebCopyInfos copy = *stored;
-  const bool isOfAnother = IsOfAnotherCompany(SenderPart::WebCopy, copy.ID);
+  const std::string id = copy.ID;
+  const bool isOfAnother = IsOfAnotherCompany(SenderPart::WebCopy, id);
+  /// Both have sent with it, and only one of them moves.
+  const auto leavesAnother = [&] {
+    const TWebCopyInfos *now = w_.WebCopies.GetItemByID(id);
+    return now && !EqualNoCase(now->FTPNickName, copy.FTPNickName) &&
+           TSenders(w_).WebCopiesOfOthers(w_.Campaign.Content.HeaderInfos.FromMail).contains(id);
+  };
   const auto store = [&] {
     TWebCopies copies = w_.WebCopies;
-    if (isOfAnother) {
+    if (isOfAnother || leavesAnother()) {
       const std::string name = copy.Name;
       for (int number = 2; !copies.GetItemIDByName(copy.Name).empty(); ++number) // the other's
         copy.Name = name + " " + std::to_string(number);
@@ -252,7 +259,7 @@ bool TSendCommands::EditOwnCopy() {
   if (!EditUntilStored(
           w_.Ask, [&] { return EditWebCopy && EditWebCopy(copy); }, store))
     return false;
-  if (isOfAnother) settings_.SetValue("ComboWebCopyInclude", copy.ID);
+  if (copy.ID != id) settings_.SetValue("ComboWebCopyInclude", copy.ID);
   w_.Campaign.SetDirty(true);
   return true;
 }

@@ -1,4 +1,5 @@
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "editor/windows/MessagePage.h"
 #include "message/LinkPlaces.h"
 #include "peers/RawServer.h"
@@ -291,6 +292,44 @@ TEST_F(PublishingWindows, AWebCopyBeginsOnNoSiteOfAnotherCompany) {
   TSenders(workspace).Note(workspace.Campaign);
   EXPECT_EQ(siteFor("anna@north.example"), site.NickName);
   EXPECT_EQ(siteFor("info@south.example"), Loc("qsNoFTPSelected"));
+}
+
+/// An agency has copied a campaign for its next customer, and types where his web copies go.
+TEST_F(PublishingWindows, ASiteOfAnotherCompanyStaysWhatItWas) {
+  TUploadFtpSite &site = workspace.UploadSites.AddSite();
+  site.NickName = "Shop";
+  site.HostWebFolder = "https://north.example/";
+  TWebCopyInfos copy;
+  copy.FTPNickName = "Shop";
+  const std::string sent = workspace.WebCopies.AddItem(copy), draft = workspace.WebCopies.AddItem(copy),
+                    own = workspace.WebCopies.AddItem(copy), folder = workspace.Folders.Campaigns + "Draft/";
+  const auto openFor = [&](const char *sender, const std::string &webCopy) {
+    workspace.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    workspace.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = webCopy; });
+  };
+  ForcePath(folder);
+  WriteFile(folder + CampaignFile::Preferences, "[Others]\r\nWCID=" + draft + "\r\n");
+  WriteFile(folder + CampaignFile::Header, "[From]\r\nEmail=info@west.example\r\n");
+  openFor("info@north.example", sent);
+  TSenders(workspace).Note(workspace.Campaign);
+  openFor("info@south.example", own);
+  const auto change = [&](const std::string &name, const char *field, const char *text) {
+    person.Then([&](QWidget &form) {
+      TypeInto(form, field, text);
+      Click(form, "BtnClose");
+    });
+    return TFTPSitesForm(workspace).ShowFTPSites(name);
+  };
+  const auto addressOf = [&](const std::string &id) {
+    return workspace.UploadSites.Find(workspace.WebCopies.GetItemByID(id)->FTPNickName)->HostWebFolder;
+  };
+  EXPECT_EQ(change("Shop", "edTimeOut", "90"), "Shop") << "nobody's readers go elsewhere";
+  EXPECT_EQ(change("Shop", "edWebAccessPath", "https://south.example/"), "Shop (1)");
+  EXPECT_EQ(addressOf(sent), "https://north.example/");
+  EXPECT_EQ(addressOf(draft), "https://north.example/");
+  EXPECT_EQ(addressOf(own), "https://south.example/");
+  EXPECT_EQ(change("Shop (1)", "edWebAccessPath", "https://new.south.example/"), "Shop (1)") << "its own";
+  EXPECT_EQ(workspace.UploadSites.Sites.size(), 2u);
 }
 
 } // namespace
