@@ -211,6 +211,56 @@ static std::vector<std::string> WithoutForeignLists(const std::string &campaignF
   return paths;
 }
 
+/// To whom people have said no, as "SaidNo.txt" has it, when that was none of the sender's company.
+static std::set<std::string> PlacesOfOthers(const std::string &lists, const std::string &campaigns,
+                                            const std::string &sender) {
+  std::set<std::string> ofOthers,
+      listsOfOthers; // any other campaign that is archived by now may have been this company's
+  std::map<std::string, bool> areOne;
+  const std::string own = PlaceOfCompany(sender);
+  for (const std::string &company : CompaniesWithLists(lists)) {
+    if (PlaceOfCompany(company) == own || ShareLists(lists, company, CompanyOf(sender))) continue;
+    ofOthers.insert(PlaceOfCompany(company));
+    for (const std::string &name : ListsOfCompany(lists, company)) listsOfOthers.insert(LowerText(name));
+  }
+  for (std::string &id : MessagesWithLists(listsOfOthers, lists)) ofOthers.insert(std::move(id));
+  for (const TCampaignFolder &other : CampaignFolders(campaigns)) {
+    std::string company;
+    try {
+      company = SenderOf(campaigns + other.Name + "/");
+    } catch (const ETovarelle &) { // a colleague's, that this person may not read: at worst somebody more is left out
+      continue;
+    }
+    const std::string place = PlaceOfCompany(company);
+    const auto [known, isNew] = areOne.try_emplace(place);
+    if (isNew) known->second = place == own || ShareLists(lists, CompanyOf(company), CompanyOf(sender));
+    if (known->second) continue;
+    ofOthers.insert(place);
+    ofOthers.insert(other.TrackingId);
+    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ofOthers.insert(former.Id);
+  }
+  return ofOthers;
+}
+
+static bool AreAllIn(const std::set<std::string> &known, const std::vector<std::string> &places) {
+  return std::ranges::all_of(places, [&](const std::string &place) { return known.contains(place); });
+}
+
+/// Of those whom the usual list alone names: everybody who unsubscribes from anybody stands in it.
+static void LeaveOutWhoToldOthers(std::vector<std::string> &people, const std::string &campaignFolder,
+                                  const std::string &blacklistsFolder, std::vector<std::string> lists) {
+  const std::string sender = SenderOf(campaignFolder);
+  const TAskedPeople asked(blacklistsFolder);
+  const auto toldNobody = [&](const std::string &address) { return asked.ToldTo(address).empty(); };
+  if (std::ranges::all_of(people, toldNobody)) return;
+  std::erase(lists, blacklistsFolder + ListName::DefaultEmails);
+  const auto own = Read(blacklistsFolder, lists);
+  const std::set<std::string> ofOthers = PlacesOfOthers(blacklistsFolder, FolderAbove(campaignFolder), sender);
+  std::erase_if(people, [&](const std::string &address) {
+    return !toldNobody(address) && AreAllIn(ofOthers, asked.ToldTo(address)) && !SaysNo(*own, address);
+  });
+}
+
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
   const std::string sender = SenderOf(campaignFolder);
   std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
@@ -225,7 +275,8 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
     if (people.empty()) return WithOwnBlockedElsewhere("", own);
   }
   const std::vector<std::string> paths = WithoutForeignLists(campaignFolder, blacklistsFolder);
-  const auto lists = Read(blacklistsFolder, WithBlockedElsewhere(paths, campaignFolder, sender));
+  const std::vector<std::string> all = WithBlockedElsewhere(paths, campaignFolder, sender);
+  const auto lists = Read(blacklistsFolder, all);
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
   // Who has perhaps said no is asked about here, and has said nothing to others.
   std::set<std::string> open;
@@ -242,6 +293,7 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   if (isOfSender && !deleted.empty())
     for (std::string &address : BlockedAddresses(blacklistsFolder, paths))
       if (deleted.contains(lowercaseStringToMd5(address))) people.push_back(std::move(address));
+  LeaveOutWhoToldOthers(people, campaignFolder, blacklistsFolder, all);
   return WithOwnBlockedElsewhere(WithSender(BlockedElsewhereText(people), sender), own);
 }
 
@@ -373,31 +425,7 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   const TAskedPeople asked(lists);
   std::erase_if(people, [&](const std::string &address) { return !asked.Has(address); });
   if (people.empty()) return;
-  std::set<std::string> ofOthers,
-      listsOfOthers; // any other campaign that is archived by now may have been this company's
-  std::map<std::string, bool> areOne;
-  const std::string own = PlaceOfCompany(sender);
-  for (const std::string &company : CompaniesWithLists(lists)) {
-    if (PlaceOfCompany(company) == own || ShareLists(lists, company, CompanyOf(sender))) continue;
-    ofOthers.insert(PlaceOfCompany(company));
-    for (const std::string &name : ListsOfCompany(lists, company)) listsOfOthers.insert(LowerText(name));
-  }
-  for (std::string &id : MessagesWithLists(listsOfOthers, lists)) ofOthers.insert(std::move(id));
-  for (const TCampaignFolder &other : CampaignFolders(session.Folders.Campaigns)) {
-    std::string company;
-    try {
-      company = SenderOf(session.Folders.Campaigns + other.Name + "/");
-    } catch (const ETovarelle &) { // a colleague's, that this person may not read: at worst somebody more is left out
-      continue;
-    }
-    const std::string place = PlaceOfCompany(company);
-    const auto [known, isNew] = areOne.try_emplace(place);
-    if (isNew) known->second = place == own || ShareLists(lists, CompanyOf(company), CompanyOf(sender));
-    if (known->second) continue;
-    ofOthers.insert(place);
-    ofOthers.insert(other.TrackingId);
-    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ofOthers.insert(former.Id);
-  }
+  const std::set<std::string> ofOthers = PlacesOfOthers(lists, session.Folders.Campaigns, sender);
   std::vector<std::string> all;
   for (const std::string &name : ListsOfAddresses(lists)) all.push_back(lists + name);
   const auto everywhere = Read(lists, all), usual = Read(lists, {lists + ListName::DefaultEmails}),
@@ -405,9 +433,8 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   std::erase_if(people, [&](const std::string &address) {
     if (present->IsInBlackList(address)) return true;
     const std::vector<std::string> &places = asked.ToldTo(address);
-    if (places.empty()) return !usual->IsInBlackList(address); // nobody knows any more to whom
-    const auto isOfOthers = [&](const std::string &place) { return ofOthers.contains(place); };
-    return std::ranges::all_of(places, isOfOthers) || !everywhere->IsInBlackList(address); // he was taken off
+    if (places.empty()) return !usual->IsInBlackList(address);                // nobody knows any more to whom
+    return AreAllIn(ofOthers, places) || !everywhere->IsInBlackList(address); // he was taken off
   });
   if (!people.empty()) AddBlocked(campaignFolder, WithSender(BlockedElsewhereText(people), sender));
 }

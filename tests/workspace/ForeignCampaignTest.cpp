@@ -8,6 +8,7 @@
 #include "campaign/RecordFile.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
@@ -22,6 +23,7 @@
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
@@ -499,6 +501,28 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfTheSenderThatItsCopyWasSentFrom) {
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Copy"}));
   const std::string told = ReadFromArchive(workspace->Folders.Archives + "Copy.tvz", "Recipients/Blocked.txt");
   EXPECT_THAT(BlockedElsewhere(std::vector{carl, bruno}, told), testing::ElementsAre(bruno));
+}
+
+/// Everybody who unsubscribes stands in the usual blacklist, whichever of an agency's customers he wants nothing of.
+TEST_F(AForeignCampaignSays, WhoWantsNothingOfItsSenderAndNotOfOthers) {
+  MakeCampaign();
+  const std::string &lists = workspace->Folders.Blacklists;
+  const std::string anna = "anna@customer.example", bruno = "bruno@customer.example", carl = "carl@customer.example",
+                    dora = "dora@customer.example", own = "Dupre.dbe";
+  const std::vector people{anna, bruno, carl, dora};
+  ForcePath(Folder("Mueller"));
+  WriteFile(Folder("Mueller") + CampaignFile::Preferences, "[Tracking]\r\nIDCMP=7\r\n");
+  WriteFile(Folder("Mueller") + CampaignFile::Header, "[From]\r\nEmail=post@mueller.example\r\n");
+  AddToBlacklist(lists + ListName::DefaultEmails, people);
+  AddToBlacklist(lists + own, {dora});
+  KeepSaidNoTo(lists, "7", {anna, bruno, dora});
+  KeepSaidNoTo(lists, PlaceOfCompany("info@dupre.example"), {bruno});
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@dupre.example"; });
+  Campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists.push_back(own); });
+  workspace->Recipients.ImportText("Email\n" + anna + "\n" + bruno + "\n" + carl + "\n" + dora + "\n");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_THAT(BlockedElsewhere(people, WhoSaysNoTo(Folder("Gift"), lists, true)),
+              testing::ElementsAre(bruno, carl, dora));
 }
 
 /// Both have given this computer an archive of theirs.
