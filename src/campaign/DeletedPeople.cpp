@@ -6,6 +6,7 @@
 #include "data/DataList.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
+#include <unordered_set>
 
 static constexpr char LeftOutMark = '!'; // older programs know nobody by such a key
 
@@ -41,6 +42,19 @@ void NoteDeleted(const TCampaignDocument &campaign, std::span<const TRow> rows) 
         !address.empty())
       keys.insert(lowercaseStringToMd5(address));
   NoteDeleted(campaign.Folder, campaign.Content.HeaderInfos.FromMail, keys);
+}
+
+void NotePutBack(const TCampaignDocument &campaign) try {
+  TDeletedKeys people = DeletedPeople(campaign.Folder);
+  if (people.empty()) return;
+  const size_t before = people.size();
+  std::unordered_set<std::string> present;
+  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : campaign.Recipients.Rows())
+    present.insert(lowercaseStringToMd5(std::string(TrimView(row.GetField(email)))));
+  std::erase_if(people, [&](const auto &person) { return present.contains(person.first); });
+  if (people.size() < before) WriteFile(campaign.Folder + CampaignFile::Deleted, DeletedPeopleText(people));
+} catch (const EFileError &) { // the archive names them if they say no, as it does with everybody in the list
 }
 
 TDeletedKeys PeopleLeftOut(const std::string &campaignFolder) {

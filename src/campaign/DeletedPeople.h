@@ -22,6 +22,8 @@ std::string DeletedPeopleText(const TDeletedKeys &people);
 void NoteDeleted(const std::string &campaignFolder, const std::string &sender, const std::set<std::string> &keys);
 /// Rows of its list that are about to go.
 void NoteDeleted(const TCampaignDocument &campaign, std::span<const TRow> rows);
+/// Rows that were taken out have come back into its list.
+void NotePutBack(const TCampaignDocument &campaign);
 
 /// Whom somebody has deleted himself, and who hasn't come back since.
 TDeletedKeys PeopleLeftOut(const std::string &campaignFolder);

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/FolderState.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -252,6 +253,7 @@ void TSendChecks::OfferToPutBack() {
     campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
     if (!toMend_.empty()) Mark(toMend_);
   });
+  NotePutBack(campaign);
   campaign.SetDirty(true);
   emit recipients_.DestFileChanged();
   if (showsToMend_) dialogs_->ShowMarkedRecipients();

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
@@ -1013,6 +1014,7 @@ TEST_F(SendSession, WhoIsDeletedByASendIsNamedWithAllHisValues) {
   EXPECT_NE(Send(), "OK");
   EXPECT_EQ(list().GetCount(), 3);
   EXPECT_THAT(campaign().History.ToText(), Not(HasSubstr("Carl")));
+  EXPECT_THAT(DeletedPeople(Folder()), IsEmpty());
   ask.Answer(Modal::Yes); // they stay deleted
   EXPECT_NE(Send(), "OK");
   EXPECT_EQ(list().GetCount(), 1);
