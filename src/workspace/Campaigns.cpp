@@ -233,13 +233,17 @@ TCampaignDocument TCampaigns::NewDocumentOfSameSender() const {
   TCampaignDocument document = NewDocument();
   const THeaderInfos &open = w_.Campaign.Content.HeaderInfos;
   if (w_.Campaign.IsOpen() && w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId &&
-      !w_.Campaign.Preferences.IsSenderGiven &&
-      EqualNoCase(open.FromMail, document.Content.HeaderInfos.FromMail)) // else it may be a stranger's
+      !w_.Campaign.Preferences.IsSenderGiven && IsEmail(Trim(open.FromMail))) { // else it may be a stranger's
+    const THeaderUse use = document.Content.HeaderUse;
+    const bool isLast = EqualNoCase(open.FromMail, document.Content.HeaderInfos.FromMail);
+    if (!isLast) GiveSender(w_.Campaign, document); // the one that was typed last is another customer's
     document.Content.Change([&](TMessageRecords &message) {
       message.HeaderInfos = open;
       message.HeaderInfos.Subject.clear();
-      w_.Program.GiveTo(message.HeaderInfos);
+      message.HeaderUse = use;
+      if (isLast) w_.Program.GiveTo(message.HeaderInfos);
     });
+  }
   return document;
 }
 

@@ -119,6 +119,30 @@ TEST_F(Workspace, ANewCampaignBeginsWithWhatPeopleChose) {
   }
 }
 
+/// An agency has typed another customer's sender last.
+TEST_F(Workspace, ANewCampaignBeginsWithTheSenderOfTheOpenOne) {
+  for (const char *name : {"north", "south"}) {
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder(name)));
+    const std::string domain = std::string(name) + ".example";
+    Campaign().Content.Change([&](TMessageRecords &message) {
+      message.HeaderInfos = {.FromName = name, .FromMail = "info@" + domain, .Subject = "Sale"};
+      message.HeaderInfos.ReplyToMail = "answers@" + domain;
+    });
+    Campaign().ChangePreferences([&](TCampaignPreferences &own) {
+      own.Smtp.Server = "mail." + domain;
+      own.Blacklists = {std::string(name) + ".dbe"};
+    });
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  }
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("north")));
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Next")));
+  const THeaderInfos &header = Campaign().Content.HeaderInfos;
+  EXPECT_EQ(header.FromName + "|" + header.FromMail + "|" + header.ReplyToMail + "|" + header.Subject,
+            "north|info@north.example|answers@north.example|");
+  EXPECT_EQ(Campaign().Preferences.Smtp.Server, "mail.north.example");
+  EXPECT_THAT(Campaign().Preferences.Blacklists, testing::Not(testing::Contains("south.dbe")));
+}
+
 TEST_F(Workspace, CopiesAreNamedAfterTheirSource) {
   MakeSentCampaign("Spring");
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Other")));
