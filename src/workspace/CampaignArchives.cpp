@@ -497,6 +497,10 @@ std::string TCampaignArchives::AskTarget(const std::string &archive) const {
 }
 
 std::string TCampaignArchives::Restore(const std::string &archive) {
+  if (!FileExists(archive)) { // the desktop remembers files that are gone
+    w_.Ask.Tell(EFileError(archive, ENOENT).what(), Picture::Error);
+    return "";
+  }
   const std::string target = AskTarget(archive);
   if (target.empty()) return "";
   TakeSharedEntries(w_);

@@ -131,6 +131,13 @@ TEST_F(Archives, ComeBackWhereEmptyFoldersHaveStayed) {
 }
 
 /// A customer may have corrected it, whose program has other blocklists.
+TEST_F(Archives, ThatAreGoneAreNotOffered) {
+  const std::string gone = disk / "Downloads/Gone.tvz";
+  ask.Asked.clear();
+  EXPECT_FALSE(Campaigns().LoadCampaign(gone));
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::HasSubstr(gone)));
+}
+
 TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   MakeCampaign("Spring", "archived");
   MakeCampaign("Other", "other");
