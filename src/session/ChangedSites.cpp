@@ -1,6 +1,7 @@
 #include "session/ChangedSites.h"
 #include "session/Senders.h"
 #include "session/Session.h"
+#include "session/WebCopies.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <set>

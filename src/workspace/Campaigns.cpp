@@ -39,6 +39,7 @@
 #include "session/ChosenSettings.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"
 #include "shared/FreeMemory.h"

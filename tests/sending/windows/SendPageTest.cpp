@@ -609,6 +609,33 @@ TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
   EXPECT_FALSE(item("LogEditBut")->isEnabled());
 }
 
+/// Both customers of an agency have sent with it, and one gets a site of his own.
+TEST_F(SendPage, AWebCopyThatMovesLeavesThatOfAnotherCompany) {
+  for (const char *name : {"North", "South"}) workspace->UploadSites.AddSite().NickName = name;
+  TWebCopyInfos copy;
+  copy.Name = "Online";
+  copy.FTPNickName = "North";
+  const std::string id = workspace->WebCopies.AddItem(copy);
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
+  for (const char *sender : {"info@north.example", "info@south.example"}) {
+    campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    TSenders(*workspace).Note(campaign());
+  }
+  TSendCommands commands(*workspace);
+  const auto edit = [&](std::string TWebCopyInfos::*field, const char *value) {
+    commands.EditWebCopy = [=](TWebCopyInfos &edited) {
+      edited.*field = value;
+      return true;
+    };
+    EXPECT_TRUE(commands.EditOwnCopy());
+    return campaign().Preferences.WebCopyId;
+  };
+  EXPECT_EQ(edit(&TWebCopyInfos::Name, "Read online"), id);
+  const std::string moved = edit(&TWebCopyInfos::FTPNickName, "South");
+  EXPECT_EQ(workspace->WebCopies.GetItemByID(id)->FTPNickName, "North");
+  EXPECT_EQ(workspace->WebCopies.GetItemByID(moved)->FTPNickName, "South");
+}
+
 TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
   MakeList(2);
   campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
