@@ -317,7 +317,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       peopleOf_(OtherOwnersOfPeople(session.Campaign)), messageOf_(OtherOwnersOfMessage(session.Campaign)),
       textsOf_(messageOf_.empty() ? "" : Joined(TextsForSomeIn(session.Campaign))),
       textsForNobody_(FirstOf(TextsForNobody(session.Campaign), 5)),
-      providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),
+      providersOut_(FirstOf(FailedProviders(recipients.List(), session), 5)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),

@@ -1,16 +1,19 @@
 #include "sending/FailedProviders.h"
 #include "base/Errors.h"
 #include "campaign/ReachedPeople.h"
+#include "campaign/Record.h"
 #include "data/RowsWhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/RoutingBounces.h"
+#include "sending/SameMessage.h"
+#include "session/Session.h"
 #include "shared/Dates.h"
 #include "shared/EachAtOnce.h"
 #include "shared/FileTrees.h"
-#include "shared/Folders.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -72,56 +75,68 @@ std::map<std::string, std::string> DaysOfBounces(const std::string &path) {
   return days;
 }
 
-/// Many of them: one message has reached them, and another was to.
-bool WereReachedBefore(const std::vector<std::string> &keys, const std::string &campaignsFolder) {
+/// Of these keys: one message has reached them, and another was to.
+std::set<std::string> ReachedBefore(const std::set<std::string> &keys, const TSession &session) {
   constexpr size_t threads = 4; // each holds the people of a campaign
   struct TMessages {
     std::atomic<int> All = 0, Arrived = 0;
   };
-  std::vector<TMessages> messages(keys.size());
-  const std::string records = campaignsFolder + RecordsFolder + "/";
-  const std::vector<TSubFolder> folders = GetFolders(records);
-  EachAtOnce(folders.size(), threads, [&](size_t folder) {
-    TRecord record({.Shared = records + folders[folder].name + "/"});
+  std::map<std::string, TMessages> people;
+  for (const std::string &key : keys) people[key];
+  const std::string folder = session.Folders.Campaigns + RecordsFolder + "/";
+  std::vector<std::string> records;
+  for (const TSubFolder &record : GetFolders(folder)) records.push_back(record.name);
+  const auto read = [&](size_t i) {
+    TRecord record({.Shared = folder + records[i] + "/"});
     try {
       record.Read();
     } catch (const EFileError &) { // a colleague's, that this person may not read
       return;
     }
-    const auto people = record.CopyPeople();
-    for (size_t i = 0; i < keys.size(); ++i)
-      if (const TKeyCounts::TEntry *person = people->Find(keys[i])) {
-        messages[i].All += std::max<int>(person->Times, 1);
-        messages[i].Arrived += person->Times;
+    const auto reached = record.CopyPeople();
+    for (auto &[key, messages] : people)
+      if (const TKeyCounts::TEntry *person = reached->Find(key)) {
+        messages.All += std::max<int>(person->Times, 1);
+        messages.Arrived += person->Times;
       }
-  });
-  return std::ranges::count_if(
-             messages, [](const TMessages &person) { return person.All > 1 && person.Arrived > 0; }) >= manyPeople;
+  };
+  ReadRecords(session, records, [&] { EachAtOnce(records.size(), threads, read); });
+  std::set<std::string> before;
+  for (const auto &[key, messages] : people)
+    if (messages.All > 1 && messages.Arrived > 0) before.insert(key);
+  return before;
 }
 
 } // namespace
 
-std::vector<std::string> FailedProviders(const TDataList &recipients, const TFolders &folders) {
+std::vector<std::string> FailedProviders(const TDataList &recipients, const TSession &session) {
   // Whoever has left them there for a quarter knows.
   const std::string earliest = FormatDateTime("yyyymmdd", IncDay(TDateTime::Now(), -100));
   std::set<std::string> failed;
   std::map<std::string, std::string> days;
+  std::vector<std::vector<std::string>> vanished; // many of one provider on one day
+  std::set<std::string> keys;
+  const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, recipients); };
   for (const auto &[domain, provider] : ProvidersWithBounces(recipients)) {
     const auto &[people, out] = provider;
     if (domain != firms && static_cast<int>(out.size()) * 2 >= people) failed.insert(domain);
     if (out.size() < manyPeople || failed.contains(domain)) continue;
-    if (days.empty()) days = DaysOfBounces(folders.Blacklists + ListName::Bounces);
+    if (days.empty()) days = DaysOfBounces(session.Folders.Blacklists + ListName::Bounces);
     std::map<std::string, std::vector<std::string>> byDay;
     for (const std::string &address : out)
       if (const auto day = days.find(LowerText(address)); day != days.end()) byDay[day->second].push_back(address);
     const size_t many = std::max(manyPeople, people * (domain == firms ? 10 : 3) / 100);
-    for (const auto &[day, addresses] : byDay) {
+    for (auto &[day, addresses] : byDay) {
       if (addresses.size() < many || day < earliest) continue;
-      std::vector<std::string> keys;
-      for (const std::string &address : addresses) keys.push_back(KeyOfAddress(address, recipients));
-      if (!WereReachedBefore(keys, folders.Campaigns)) continue;
-      for (const std::string &address : addresses) failed.insert(DomainOf(address));
+      std::ranges::transform(addresses, std::inserter(keys, keys.end()), keyOf);
+      vanished.push_back(std::move(addresses));
     }
   }
+  if (vanished.empty()) return {failed.begin(), failed.end()};
+  const std::set<std::string> before = ReachedBefore(keys, session);
+  for (const std::vector<std::string> &addresses : vanished)
+    if (std::ranges::count_if(addresses, [&](const auto &address) { return before.contains(keyOf(address)); }) >=
+        manyPeople)
+      for (const std::string &address : addresses) failed.insert(DomainOf(address));
   return {failed.begin(), failed.end()};
 }

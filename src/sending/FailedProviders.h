@@ -6,7 +6,7 @@
 #include <vector>
 
 class TDataList;
-class TFolders;
+class TSession;
 
 /// Where such people are left out: domains. When they were written to for the first time, only where half of all are out.
-std::vector<std::string> FailedProviders(const TDataList &recipients, const TFolders &folders);
+std::vector<std::string> FailedProviders(const TDataList &recipients, const TSession &session);

@@ -842,6 +842,41 @@ TEST_F(Checklist, NamesAProviderThatHasLostManyOnOneDayWhomMessagesHadReached) {
       << "they may have their mail at the same place";
 }
 
+TEST_F(Checklist, ReadsLongRecordsOnceForAllProvidersBehindAWindow) {
+  struct TWindows : TScriptedAsk {
+    int Shown = 0;
+    void RunWithProgress(const std::string &caption, bool canStop,
+                         const std::function<void(TProgress &)> &work) override {
+      ++Shown;
+      TScriptedAsk::RunWithProgress(caption, canStop, work);
+    }
+  } windows;
+  session.Person.Progress = &windows;
+  session.Folders.Campaigns = session.Disk / "";
+  std::string people = "Email\n";
+  for (int i = 0; i < 40; ++i)
+    for (const char *provider : {"@one.example\n", "@two.example\n"}) people += "p" + std::to_string(i) + provider;
+  recipients.ImportText(people);
+  std::vector<std::string> keys, out;
+  for (const TRow row : recipients.List().Rows()) {
+    keys.push_back(KeyOfAddress(row.GetField(0), recipients.List()));
+    if (row.GetField(0)[1] != '1') continue;
+    out.emplace_back(row.GetField(0));
+    session.Campaign.Reached.Bar(row, SentState::Bounced);
+  }
+  ChangeList(session.Folders.Blacklists + ListName::Bounces, [&](TDataList &list) {
+    for (const std::string &address : out)
+      list.AddLine(address + "\t¤POP¤¤5.1.1\t\t" + FormatDateTime("yyyymmdd", TDateTime::Now()));
+    return true;
+  });
+  for (int i = 0; i < 50'000; ++i)
+    keys.push_back(KeyOfAddress(std::to_string(i) + "@three.example", recipients.List()));
+  for (const std::string &id : {NewRecordId(), NewRecordId()})
+    TSendRecord(RecordPlacesOf(session.Campaign.Folder, id), "-").Write(keys, MessageFate::Arrived);
+  EXPECT_EQ(TChecklist(session, recipients, false, {}).ReplaceText("%PROVIDERSOUT%"), "one.example, two.example");
+  EXPECT_EQ(windows.Shown, 1);
+}
+
 TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
   for (const std::string sample :
        {"<a href=\"https://www.example.com/story\">More</a>", "<p>Your company, 5 High Street, Leeds</p>",
