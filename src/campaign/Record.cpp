@@ -64,6 +64,12 @@ std::vector<std::string> HeadOf(const std::string &path) {
   return fields.size() >= 4 && isId ? fields : std::vector<std::string>();
 }
 
+/// By one of its digests.
+bool IsOfMessage(const std::vector<std::string> &head, const std::vector<std::string> &message) {
+  return head.size() > 4 &&
+         std::ranges::find_first_of(head.begin() + 4, head.end(), message.begin(), message.end()) != head.end();
+}
+
 /// Whatever they are called; locks are hidden, and some network drives let nobody read them.
 std::vector<std::string> FilesOf(const std::string &folder) {
   std::vector<std::string> files = folder.empty() ? std::vector<std::string>() : GetFiles(folder, "*");
@@ -156,6 +162,15 @@ std::set<std::string> ComputersOf(const std::string &folder) {
   return computers;
 }
 
+std::string MessageInWordings(const std::string &message, const std::vector<std::string> &others) {
+  constexpr size_t longest = 20; // digits
+  std::string wordings;
+  for (const std::string &other : others) // a stranger's campaign may call anything so
+    if (other != message && other.size() <= longest && other.find_first_not_of("0123456789") == other.npos)
+      wordings += " " + other;
+  return wordings.empty() ? message : message + wordings + " " + message;
+}
+
 std::vector<std::string> DigestsSentIn(const std::string &folder) {
   std::set<std::string> messages;
   for (const std::string &path : FilesOf(folder))
@@ -186,10 +201,8 @@ std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
   std::vector<char> isFound(records.size());
   EachAtOnce(records.size(), threads, [&](size_t i) {
     try {
-      isFound[i] = std::ranges::any_of(FilesOf(folder + records[i].name + "/"), [&](const std::string &path) {
-        const std::vector<std::string> head = HeadOf(path);
-        return !head.empty() && std::ranges::find(message, head.back()) != message.end();
-      });
+      isFound[i] = std::ranges::any_of(FilesOf(folder + records[i].name + "/"),
+                                       [&](const std::string &path) { return IsOfMessage(HeadOf(path), message); });
     } catch (const EFileError &) { // a colleague's, that this person may not read
     }
   });
@@ -202,18 +215,16 @@ std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
 /// What left in the same round as the latest send of the message: a round ends when everybody is included again, or with the
 /// letter, where that is known.
 static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &message, const std::string &folder) {
-  struct TSend {
-    std::string Letter, Message;
-  };
-  std::map<std::string, TSend> sends; // by the ids of the files, which begin with the time
-  std::vector<std::string> others;    // files
+  std::map<std::string, std::vector<std::string>>
+      sends;                       // their first lines, by the ids of the files, which begin with the time
+  std::vector<std::string> others; // files
   for (const std::string &path : FilesOf(folder))
-    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) sends[head[0]] = {head[3], head[4]};
+    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) sends[head[0]] = head;
     else others.push_back(path);
-  const auto isOfMessage = [&](const auto &send) {
-    return std::ranges::find(message, send.second.Message) != message.end();
-  };
-  if (std::ranges::all_of(sends, isOfMessage)) return {};
+  const auto isKnown = [&](const std::string &sent) { return std::ranges::find(message, sent) != message.end(); };
+  if (std::ranges::all_of(
+          sends, [&](const auto &send) { return std::all_of(send.second.begin() + 4, send.second.end(), isKnown); }))
+    return {};
   std::vector<std::string> rounds; // the files that each end names
   for (const std::string &path : others)
     for (const std::string &line : StringToList(ReadFrom(path, 0), '\n'))
@@ -226,17 +237,17 @@ static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &me
   std::vector<bool> latest;
   std::string letter;
   for (const auto &send : sends)
-    if (isOfMessage(send)) {
+    if (IsOfMessage(send.second, message)) {
       latest = roundOf(send.first);
-      letter = send.second.Letter;
+      letter = send.second[3];
     }
   const auto isLetter = [&](const std::string &id) { // else it wasn't followed
     return id != "-" && id != ListLetter;
   };
   std::set<std::string> found;
-  for (const auto &[file, send] : sends)
-    if (roundOf(file) == latest && (send.Letter == letter || !isLetter(send.Letter) || !isLetter(letter)))
-      found.insert(send.Message);
+  for (const auto &[file, head] : sends)
+    if (roundOf(file) == latest && (head[3] == letter || !isLetter(head[3]) || !isLetter(letter)))
+      found.insert(head.begin() + 4, head.end());
   for (const std::string &known : message) found.erase(known);
   return {found.begin(), found.end()};
 }
@@ -634,13 +645,18 @@ std::vector<std::string> TRecord::WhoGot(const std::vector<std::string> &any) co
   return keys;
 }
 
-std::vector<std::string> TRecord::WhoMayHaveGot(const std::vector<std::string> &message) const {
+std::unordered_set<std::string> TRecord::WhoGotOthersThan(const std::vector<std::string> &message) const {
   std::vector<std::string> others;
   for (const auto &[id, file] : *files_)
-    if (file.IsOfSend() && std::ranges::find(message, file.Head[4]) == message.end()) others.push_back(file.Head[4]);
+    if (file.IsOfSend() && !IsOfMessage(file.Head, message)) others.push_back(file.Head[4]);
   const std::vector<std::string> these = WhoGot(message), those = WhoGot(others);
   std::unordered_set<std::string> gotOther(those.begin(), those.end());
   for (const std::string &key : these) gotOther.erase(key);
+  return gotOther;
+}
+
+std::vector<std::string> TRecord::WhoMayHaveGot(const std::vector<std::string> &message) const {
+  const std::unordered_set<std::string> gotOther = WhoGotOthersThan(message);
   std::vector<std::string> people;
   Each(
       [&](std::string_view key) {

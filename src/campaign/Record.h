@@ -9,10 +9,11 @@
 //
 // People are known by the keys of their addresses (KeyOfAddress). A file, a line each; an unfinished last one doesn't count:
 //
-//   sent 1 <id of the file> <computer> <its present start> <letter> <message>
+//   sent 1 <id of the file> <computer> <its present start> <letter> <message> <other wordings>
 //                        the letter's id at the online service, or "-"; a digest of what people read, which only sends name.
 //                        The id of the file is the time in hexadecimal, "-" and the id of the send, which may have several
-//                        files. In the place of a letter may stand a note of workspace/SentFromHere.cpp, such as "gone:...", or of
+//                        files. The other wordings are digests of what the originals of a copy have sent, and the message once
+//                        more, where earlier versions look for it. In the place of a letter may stand a note of workspace/SentFromHere.cpp, such as "gone:...", or of
 //                        routing/NotedSessions.h
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   w                    the send waits until it is its turn
@@ -40,6 +41,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -70,6 +72,8 @@ int64_t SizeOfRecord(const TRecordPlaces &places);
 std::string SizesOfRecord(const TRecordPlaces &places);
 /// Who has added to it: as they stand in its files.
 std::set<std::string> ComputersOf(const std::string &folder);
+/// As the first line of a file names it; `others`: by their digests, the wordings that the campaign was copied from.
+std::string MessageInWordings(const std::string &message, const std::vector<std::string> &others);
 /// The digests of the messages that were sent.
 std::vector<std::string> DigestsSentIn(const std::string &folder);
 /// The latest of them; empty without one.
@@ -167,7 +171,9 @@ public:
   /// Those who count as reached and have got a letter or message of these, or anything from these computers: keys. Throws
   /// EFileError.
   std::vector<std::string> WhoGot(const std::vector<std::string> &any) const;
-  /// Those who count as reached, but for whoever is only known to have got other messages. Throws EFileError.
+  /// Those who count as reached, and are only known to have got other messages. Throws EFileError.
+  std::unordered_set<std::string> WhoGotOthersThan(const std::vector<std::string> &message) const;
+  /// All others who count as reached. Throws EFileError.
   std::vector<std::string> WhoMayHaveGot(const std::vector<std::string> &message) const;
   /// Whom only computers have reached, or may write to, that are unknown here (KnownComputers.h).
   struct TFromUnknown {

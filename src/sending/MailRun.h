@@ -48,7 +48,7 @@ struct TMailPlan {
   std::string CampaignFolder;
   TRecordPlaces Record;
   TMessageSnapshot Message;
-  std::string MessageDigest; // see DigestOfMessage
+  std::string MessageDigest; // see DigestOfMessage, MessageInWordings
   TDataList Recipients;
   TTestAddresses Tests;
   std::shared_ptr<const TRowlists> Lists;

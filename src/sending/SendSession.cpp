@@ -541,7 +541,7 @@ TMailPlan TSendSession::Plan() const {
   plan.CampaignFolder = campaign.Folder;
   plan.Record = campaign.RecordPlaces();
   plan.Message = order_.Message;
-  plan.MessageDigest = DigestOfMessage(session_);
+  plan.MessageDigest = MessageInWordings(DigestOfMessage(session_), campaign.SentByOriginals());
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
   plan.Lists = order_.Lists;

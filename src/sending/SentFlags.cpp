@@ -45,20 +45,15 @@ int CountOfEarlierMessages(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record || campaign.Reached.Count() == 0 || !campaign.Record->HasSendEnded()) return 0;
   int people = 0;
-  ReadRecords(session, {campaign.Id},
-              [&, message = DigestsOfMessage(session), reached = campaign.Reached, list = campaign.Recipients] {
-                TRecord record(campaign.RecordPlaces());
-                record.Read();
-                std::unordered_set<std::string> have; // this one, or nobody knows which
-                for (std::vector<std::string> keys : {reached.UnknownTo(record), record.WhoMayHaveGot(message)})
-                  have.insert(std::make_move_iterator(keys.begin()), std::make_move_iterator(keys.end()));
-                const int sent = list.GetFieldByContent(ContentKind::Sent),
-                          email = list.GetFieldByContent(ContentKind::Email);
-                people = CountWhere(list.Rows(), [&](const TRow &row) {
-                  return ReadSentState(row.GetField(sent)) == SentState::Sent &&
-                         have.insert(KeyOfAddress(row.GetField(email), list)).second; // who stands there twice is one
-                });
-              });
+  ReadRecords(session, {campaign.Id}, [&, message = DigestsOfMessage(session), list = campaign.Recipients] {
+    TRecord record(campaign.RecordPlaces());
+    record.Read();
+    std::unordered_set<std::string> others = record.WhoGotOthersThan(message);
+    const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+    for (const TRow row : list.Rows()) // who stands there twice is one
+      if (!others.empty() && ReadSentState(row.GetField(sent)) == SentState::Sent)
+        people += static_cast<int>(others.erase(std::string(row.GetField(md5))));
+  });
   return people;
 }
 
@@ -71,12 +66,12 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 
-/// Whoever copies a campaign may forget to write the new text.
+/// Whoever copies a campaign may forget to write the new text. `areMarked`: they count as reached.
 static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, const std::vector<std::string> &records,
                                                        const std::vector<std::string> &message,
-                                                       const TReturnedMails &returned) {
+                                                       const TReturnedMails &returned, bool areMarked = false) {
   const TCampaign &campaign = session.Campaign;
-  const bool hasBegun = campaign.Reached.Count() > 0;
+  const bool hasBegun = !areMarked && campaign.Reached.Count() > 0;
   std::unordered_set<std::string> people;
   const auto read = [&](const std::string &id) {
     if (hasBegun && id == campaign.Id) return; // whoever isn't reached here was freed by a person
@@ -93,7 +88,9 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
 
 /// Somebody may have corrected the original after its send, or the copy before its own: that is one more wording.
 static std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message) {
-  std::ranges::move(session.Campaign.SentByOriginals(), std::back_inserter(message));
+  const TCampaign &campaign = session.Campaign;
+  const std::string last = campaign.Reached.Count() > 0 ? LastMessageSentIn(campaign.RecordPlaces().Shared) : "";
+  std::ranges::move(campaign.OriginalsOfCopy(last), std::back_inserter(message));
   return WordingsOf(session.Folders.Campaigns, std::move(message));
 }
 
@@ -122,7 +119,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   std::vector<std::string> keys;
   ReadRecords(session, records, [&] {
     const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
-    std::unordered_set<std::string> people = PeopleOfRecords(session, records, message, returned);
+    std::unordered_set<std::string> people = PeopleOfRecords(session, records, message, returned, areMarked);
     std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
     if (people.empty()) return;
     std::unordered_set<std::string> others; // their other addresses

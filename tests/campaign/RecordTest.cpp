@@ -458,6 +458,17 @@ TEST_F(Record, EachLetterHasItsOwnPeople) {
   EXPECT_EQ(Reached(), "befg");
 }
 
+/// What its original had sent stands in a campaign that anybody may have written.
+TEST_F(Record, ASendNamesTheWordingsThatItsCampaignWasCopiedFrom) {
+  const std::string message = MessageInWordings("3", {"1", "2", "3", "1\n= -", std::string(2000, '1')});
+  EXPECT_EQ(message, "3 1 2 3");
+  EXPECT_EQ(MessageInWordings("3", {}), "3");
+  TSendRecord(places, "letter", message).Write(Keys("a"), MessageFate::Arrived);
+  EXPECT_EQ(LastMessageSentIn(places.Shared), "3");
+  EXPECT_THAT(WordingsOf(campaigns, {"1"}), UnorderedElementsAre("1", "2", "3"));
+  EXPECT_THAT(WordingsOf(campaigns, {"4"}), ElementsAre("4"));
+}
+
 /// Whether the rest of a list still waits for its message, and who has got which.
 TEST_F(Record, ASendThatIsCutOffDiffersFromOneThatHasEnded) {
   const auto send = [&](std::string_view people, const char *message, bool reachesEnd,

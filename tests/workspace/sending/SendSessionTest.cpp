@@ -421,6 +421,38 @@ TEST_F(SendSession, ACopyThatSomebodyHasCorrectedIsTheMessageThatWasSent) {
   }
 }
 
+/// It goes on with a send that was stopped, and is stopped, too.
+TEST_F(SendSession, TheOriginalLeavesOutWhoHasTheCorrectedCopy) {
+  const auto write = [&](const std::string &day, int most) {
+    const std::string text = "Dear customers, our summer sale begins on " + day +
+                             ". You'll find garden chairs, tables and parasols at half price, as long as we have them.";
+    campaign().Content.SetBoth("<p>" + text + "</p>", text);
+    campaign().ChangePreferences([most](TCampaignPreferences &settings) { settings.MaxCount = most; });
+  };
+  MakeList(4);
+  write("Monday", 1);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  write("Tuesday", 2);
+  ask.Answer(Modal::Yes); // to the others only
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  for (const char *day : {"Monday", "Wednesday"}) {
+    write(day, 0);
+    ask.Asked.clear();
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "") << day;
+    EXPECT_THAT(ask.Asked,
+                ElementsAre(AllOf(HasSubstr(Address(1)), HasSubstr(Address(2)), Not(HasSubstr(Address(3))))));
+  }
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(2), Address(3)));
+}
+
 /// Somebody stops a send, corrects a word and sends the rest. Next month's newsletter in the same campaign is another message.
 TEST_F(SendSession, ACopyLeavesOutWhoHasTheMessageInAnotherWording) {
   MakeList(4);
@@ -2282,6 +2314,39 @@ TEST_F(SendSession, WhoHasItAtHisFormerAddressIsAskedAbout) {
   EXPECT_EQ(Send(), "OK");
   ASSERT_EQ(server.Mails().size(), 4U);
   EXPECT_EQ(server.Mails().back().Recipients, std::vector<std::string>{"new@y.example"});
+}
+
+/// Everybody is included again by mistake, and the message is the one that they have, some at a former address.
+TEST_F(SendSession, WhoIsLeftOutOfASecondRoundStaysSoWhateverHisAddress) {
+  const auto add = [&](const std::string &address) {
+    workspace->Recipients.InsertLines(-1, {address, {list().GetFieldByContent(ContentKind::Email)}});
+  };
+  MakeList(3);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  workspace->Recipients.SetCell(list().Get(1), list().GetFieldByContent(ContentKind::Email), "moved@y.example");
+  add("new@y.example");
+  std::vector<std::string> reached{Address(0), Address(1), Address(2), "new@y.example"};
+  ask.Answer(Modal::Yes); // to the others only
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string text = campaign().Content.GetText();
+  campaign().Content.SetText("Another message");
+  EXPECT_EQ(CountOfEarlierMessages(*workspace), 4);
+  campaign().Content.SetText(text);
+  EXPECT_EQ(CountOfEarlierMessages(*workspace), 0);
+  for (const auto clear : {EmailsDbClear, TrackingAndEmailsDBClear}) {
+    clear(campaign(), {});
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    for (const bool isAsked : {true, false, false}) {
+      reached.push_back("late" + std::to_string(reached.size()) + "@y.example");
+      add(reached.back());
+      ask.Asked.clear();
+      if (isAsked) ask.Answer(Modal::Yes); // to the others only
+      EXPECT_EQ(CountOfEarlierMessages(*workspace), 0);
+      EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+      EXPECT_EQ(ask.Asked.size(), isAsked);
+      EXPECT_THAT(server.Reached(), testing::UnorderedElementsAreArray(reached));
+    }
+  }
 }
 
 /// She rings up, and her new address is typed in: beside the former row, in its place, or into a copy of the campaign.
