@@ -315,7 +315,8 @@ TEST_F(SendPage, AnotherMessageLeavesNobodyOutUnasked) {
   ask.Answer(Modal::No); // the second answer: to everybody
   ask.Answer(Modal::Yes);
   ASSERT_NO_FATAL_FAILURE(send());
-  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("3 recipients have got an earlier message")));
+  EXPECT_THAT(ask.Asked,
+              testing::Contains(HasSubstr("An earlier message from this campaign has been sent to 3 recipients")));
   EXPECT_THAT(server.Reached(), SizeIs(7));
 }
 
