@@ -39,11 +39,11 @@ std::string AddForSome(TWorkspace &workspace, TTextForSomeForm &form) {
 }
 
 /// Its placeholder takes the place of what was chosen in the message.
-void InsertTextForSome(TMessagePage &page, TWorkspace &workspace, const std::string &selected) {
+void InsertTextForSome(TMessagePage &page, TWorkspace &workspace, const std::string &selected, bool isMore = false) {
   const TIncludedPictures pictures(workspace.Contents.PicturesFolder());
   // Those of the campaign come along, not what a stranger's message names beside them.
   const std::string others = Replace(selected, FileUrl(workspace.Campaign.Folder), "");
-  TTextForSomeForm form(workspace.Contents, pictures.TakeObjects(selected, others));
+  TTextForSomeForm form(workspace.Contents, pictures.TakeObjects(selected, others), isMore);
   const std::string name = AddForSome(workspace, form);
   if (name.empty()) return;
   if (TEditView *view = page.View()) {
@@ -55,8 +55,8 @@ void InsertTextForSome(TMessagePage &page, TWorkspace &workspace, const std::str
 void TextForSome(TMessagePage &page, TWorkspace &workspace) {
   if (!page.Design().isVisible())
     return InsertTextForSome(page, workspace, page.View() ? page.View()->ChosenHtml() : "");
-  page.Design().Editor().SelectedHtml([&](const std::string &html) {
-    PostOnce(&page, "TextForSome", [&, html] { InsertTextForSome(page, workspace, html); });
+  page.Design().Editor().SelectedHtml([&](const std::string &html, bool isMore) {
+    PostOnce(&page, "TextForSome", [&, html, isMore] { InsertTextForSome(page, workspace, html, isMore); });
   });
 }
 

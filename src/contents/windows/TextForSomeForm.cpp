@@ -24,7 +24,7 @@ void RefuseMarks(const QPlainTextEdit &edit) {
 
 } // namespace
 
-TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const std::string &html)
+TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const std::string &html, bool isMore)
     : TTradForm("TextForSomeForm"), words_(html), chosen_(html), who_(new TRuleFields(contents)), text_(new TTextEdit),
       otherwise_(new TTextEdit) {
   const auto column = new QVBoxLayout(this);
@@ -46,6 +46,12 @@ TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const s
   }
   add("LabelWho", who_);
   add("LabelText", text_);
+  if (isMore) {
+    const auto more = new QLabel;
+    more->setObjectName("LabelMore");
+    more->setWordWrap(true);
+    column->insertWidget(column->indexOf(text_), more);
+  }
   add("LabelOtherwise", otherwise_);
   const auto buttons = new QDialogButtonBox;
   ok_ = buttons->addButton("", QDialogButtonBox::AcceptRole);
@@ -84,8 +90,5 @@ TTextForSome TTextForSomeForm::Text() const { return {who_->Rule().value_or(TReg
 /// On the same button, with the same link and look. A picture isn't everybody's.
 std::string TTextForSomeForm::Otherwise() const {
   const QString typed = otherwise_->toPlainText();
-  if (typed.isEmpty() || chosen_.HasPicture() || chosen_.Text().isEmpty()) return HtmlToText(typed.toStdString());
-  TWordsOfHtml words = chosen_;
-  words.Change(0, words.Text().size(), typed);
-  return words.Html();
+  return typed.isEmpty() ? "" : chosen_.Instead(typed);
 }

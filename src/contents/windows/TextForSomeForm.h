@@ -11,8 +11,8 @@ class TRuleFields;
 class TTextForSomeForm : public TTradForm {
   Q_OBJECT
 public:
-  /// Begins with what was chosen in the message, as HTML.
-  TTextForSomeForm(const TConditionalContents &contents, const std::string &html);
+  /// Begins with what was chosen in the message, as HTML. `isMore`: with what had to go along.
+  TTextForSomeForm(const TConditionalContents &contents, const std::string &html, bool isMore = false);
   TTextForSome Text() const;
   bool IsReady() const; // somebody would read it
 

@@ -20,6 +20,12 @@ bool IsLinkTag(std::string_view source, std::string_view start) {
   return BeginsNoCase(source, start) && source.substr(start.size()).find_first_of(" \t\r\n>") == 0;
 }
 
+/// Without its words it would be an empty line, point or frame, or a link that nobody can click. Cells keep the others in place.
+bool GoesWithWords(std::string_view name) {
+  return IsOneOf(name, {"a",  "p",  "div", "blockquote", "li", "ul", "ol", "dl",    "dt",    "dd",   "table",
+                        "tr", "h1", "h2",  "h3",         "h4", "h5", "h6", "tbody", "thead", "tfoot"});
+}
+
 } // namespace
 
 TWordsOfHtml::TWordsOfHtml(const std::string &html) {
@@ -36,6 +42,8 @@ TWordsOfHtml::TWordsOfHtml(const std::string &html) {
       part.Words = "\n";
       isLineStart = true;
     }
+    if (token.Kind == HtmlTokenKind::OpeningTag) part.Opens = token.Name;
+    if (token.Kind == HtmlTokenKind::ClosingTag) part.Closes = token.Name;
     hasPicture_ |= token.Name == "img";
     parts_.push_back(std::move(part));
   }
@@ -103,18 +111,47 @@ size_t TWordsOfHtml::Insert(qsizetype at) {
   return make(parts_.size());
 }
 
-/// Links that nobody could click any more aren't among it.
+std::string TWordsOfHtml::Instead(const QString &words) const {
+  TWordsOfHtml other = *this;
+  const auto hasWords = [](const TPart &part) { return part.IsText && !part.Words.trimmed().isEmpty(); };
+  const auto isPicture = [](const TPart &part) { return part.Opens == "img"; };
+  auto place = std::ranges::find_if(other.parts_, hasWords);
+  if (place == other.parts_.end()) place = std::ranges::find_if(other.parts_, isPicture);
+  if (place == other.parts_.end()) return HtmlToText(words.toStdString());
+  for (TPart &part : other.parts_)
+    if (part.IsText || isPicture(part) || part.Opens == "br" || part.Opens == "hr")
+      part = {.Source = "", .Words = &part == &*place ? words : "", .IsText = true, .IsChanged = true};
+  return other.Html();
+}
+
+/// Elements of which all words have gone aren't among it.
 std::string TWordsOfHtml::Html() const {
+  struct TElement {
+    std::string Name;
+    size_t At;
+    bool HasLost = false, Says = false;
+  };
   std::string html;
-  size_t link = std::string::npos; // where one begins of which all words have gone so far
+  std::vector<TElement> open{{"", 0}};
+  const auto close = [&] {
+    const TElement inner = std::move(open.back());
+    open.pop_back();
+    open.back().HasLost |= inner.HasLost;
+    open.back().Says |= inner.Says;
+    return inner;
+  };
   for (const TPart &part : parts_) {
-    if (IsLinkTag(part.Source, "<a")) link = html.size();
-    else if (part.IsText ? !(part.IsChanged && part.Words.isEmpty()) : IsLinkTag(part.Source, "<img"))
-      link = std::string::npos;
+    if (IsOneOf(part.Opens, {"img", "hr", "input"})) open.back().Says = true;
+    else if (!part.Opens.empty() && part.Opens != "br") open.push_back({part.Opens, html.size()});
+    if (part.IsText) {
+      open.back().Says |= !part.Words.trimmed().isEmpty();
+      open.back().HasLost |= part.IsChanged && part.Words.isEmpty();
+    }
     html += part.IsText && part.IsChanged ? HtmlToText(part.Words.toStdString()) : part.Source;
-    if (!IsLinkTag(part.Source, "</a")) continue;
-    if (link != std::string::npos) html.resize(link);
-    link = std::string::npos;
+    if (part.Closes.empty() || std::ranges::find(open, part.Closes, &TElement::Name) == open.end()) continue;
+    while (open.back().Name != part.Closes) close();
+    if (const TElement element = close(); element.HasLost && !element.Says && GoesWithWords(element.Name))
+      html.resize(element.At);
   }
   return html;
 }

@@ -10,6 +10,8 @@ public:
   explicit TWordsOfHtml(const std::string &html);
   QString Text() const;
   bool HasPicture() const { return hasPicture_; }
+  /// These words in the same place and looks, and nothing else of it.
+  std::string Instead(const QString &words) const;
   /// As the document of the field tells it: so many letters from there on have gone, and these stand there now.
   void Change(qsizetype at, qsizetype removed, const QString &added);
   std::string Html() const;
@@ -19,6 +21,7 @@ private:
     std::string Source;
     QString Words = {}; // of a tag, the line break that it makes
     bool IsText = false, IsChanged = false;
+    std::string Opens = {}, Closes = {}; // the element
   };
   struct TPlace {
     size_t Part;

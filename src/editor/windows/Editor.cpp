@@ -689,14 +689,14 @@ QString Editor::WithOwnAddresses(const QString &copied) const {
   return html;
 }
 
-void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
+void Editor::SelectedHtml(std::function<void(const std::string &, bool)> then) {
   // A triple click chooses up to the start of the next block, perhaps in another cell: that start isn't meant.
   Ask(R"((() => {
         const selection = document.getSelection(), part = document.createElement('div');
         if (selection.isCollapsed) return '';
         editor.chooseWholeFields();
-        const whole = editor.chosenWhole();
-        if (whole) return whole.map(each => each.outerHTML).join('');
+        const parts = editor.partsForSome();
+        if (parts) return parts;
         const range = selection.getRangeAt(0), all = document.createTreeWalker(document.body);
         let last = null;
         for (let n; n = all.nextNode();)
@@ -707,8 +707,10 @@ void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
         selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
         return part.innerHTML;
       })())",
-      [this, then = std::move(then)](const QVariant &html) {
-        then(WithBareFields(WithOwnAddresses(html.toString()).toStdString()));
+      [this, then = std::move(then)](const QVariant &chosen) {
+        const QVariantMap parts = chosen.toMap();
+        const QString html = parts.isEmpty() ? chosen.toString() : parts["html"].toString();
+        then(WithBareFields(WithOwnAddresses(html).toStdString()), parts["isMore"].toBool());
       });
 }
 

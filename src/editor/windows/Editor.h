@@ -119,8 +119,8 @@ public:
   void InsertAtStart(const std::string &html) { Run("InsertAtStart", {QString::fromStdString(html)}); }
   /// The same for what was copied elsewhere, with the rules of its page; `isOwn` for a part of a message of ours.
   void InsertFragment(const std::string &html, const std::string &styles, bool isOwn);
-  /// What is selected, for another text; empty without a selection.
-  void SelectedHtml(std::function<void(const std::string &html)> then);
+  /// What is selected, for another text; empty without a selection. `isMore`: with what had to go along, such as a whole row.
+  void SelectedHtml(std::function<void(const std::string &html, bool isMore)> then);
   void CutToClipboard();
   void CopyToClipboard();
   void Undo() { Step("Undo", before_, after_); }

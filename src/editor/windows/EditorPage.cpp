@@ -41,7 +41,7 @@ void TEditorPage::UseScripts(const std::vector<QString> &resources, int document
           QString("editor.showBorders(%1); editor.showDetails(%2);").arg(int(showBorders)).arg(int(showDetails)),
       QWebEngineScript::DocumentCreation);
   QString text;
-  for (const char *own : {"twins", "history", "sourcemap", "blocks", "tables", "links", "handles", "inside"})
+  for (const char *own : {"twins", "history", "sourcemap", "blocks", "tables", "forsome", "links", "handles", "inside"})
     text += ScriptText(QString(":/surface/%1.js").arg(own));
   for (const QString &resource : resources) text += ScriptText(resource);
   add(text + ScriptText(":/surface/surface.js"), QWebEngineScript::DocumentReady); // the last one begins to watch

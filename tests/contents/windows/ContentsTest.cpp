@@ -153,6 +153,16 @@ TEST_F(Contents, TheOthersReadTheirWordsOnTheSameButton) {
   EXPECT_EQ(form.Text().Otherwise, "<a href=\"https://e.org/\"><b>Buy</b></a>");
 }
 
+TEST_F(Contents, TheOthersReadNoEmptyPointsAndTables) {
+  const std::string rest = "<ul>\n<li>one</li>\n<li>two</li></ul><img src=\"a.png\"><p>end</p>";
+  for (const auto &[chosen, expected] :
+       {std::pair("<div class=\"box\">Offer</div><table><tr><td>oil</td><td>5</td></tr></table>" + rest,
+                  "<div class=\"box\">Soon</div>"),
+        {"<tr><td>oil</td><td>5</td></tr><tr><td>" + rest + "</td></tr>", "<tr><td>Soon</td><td></td></tr>"},
+        {"<tr><td><img src=\"a.png\"></td></tr>", "<tr><td>Soon</td></tr>"}})
+    EXPECT_EQ(TWordsOfHtml(chosen).Instead("Soon"), expected);
+}
+
 TEST_F(Contents, TakeOverWhatWasChosenInAnyView) {
   Show("<p>Hello</p>");
   workspace->Campaign.Content.SetText("You & me\nBye");

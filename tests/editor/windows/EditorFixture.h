@@ -25,7 +25,7 @@ protected:
   /// As the page tells it.
   std::string ChosenHtml() {
     std::optional<std::string> chosen;
-    editor.SelectedHtml([&](const std::string &html) { chosen = html; });
+    editor.SelectedHtml([&](const std::string &html, bool isMore) { chosen = html, choosesMore = isMore; });
     EXPECT_TRUE(WaitUntil([&] { return chosen.has_value(); }));
     return chosen.value_or("");
   }
@@ -69,4 +69,5 @@ protected:
   }
 
   Editor editor;
+  bool choosesMore = false; // than was marked, by ChosenHtml
 };

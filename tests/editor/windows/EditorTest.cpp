@@ -552,7 +552,7 @@ TEST_F(TEditorTest, ATextForSomeEndsWithItsPicture) {
        "document.querySelectorAll('td')[1].firstChild, 0)");
   EXPECT_EQ(ChosenHtml(), "<p>green</p><p><img src=\"a.png\"></p>");
   editor.SetSelText("{ref_Salem}");
-  EXPECT_THAT(Edited(), testing::ContainsRegex("<p>tea</p><p>\\{ref_Salem\\}</p></td></tr><tr><td>oil"));
+  EXPECT_THAT(Edited(), testing::HasSubstr("<p>tea</p>{ref_Salem}</td></tr><tr><td>oil"));
 }
 
 TEST_F(TEditorTest, ATextForSomeLeavesNoPointsOfAnOfficeProgramEmpty) {
@@ -672,22 +672,36 @@ TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
       "<table><tbody><tr><td bgcolor=\"red\"><a href=\"https://e.org/\">Buy now</a></td></tr></tbody></table>";
   const struct {
     std::string page, first, last, chosen, left;
-  } cases[] = {{"<p>one</p>" + button + "<p>two</p>", "Buy", "now", button, "<p>one</p>{ref_Salem}<p>two</p>"},
-               {"<p>See <a href=\"x\">our shop</a> now</p>", "our", "shop", "<a href=\"x\">our shop</a>",
-                "<p>See {ref_Salem} now</p>"},
-               {"<table><tr><td "
-                "rowspan=\"2\">tea</td><td>green</td><td>3</td></tr><tr><td>black</td><td>4</td></tr><tr><td>oil</td></"
-                "tr></table>",
-                "black", "4",
-                "<tr><td rowspan=\"2\">tea</td><td>green</td><td>3</td></tr><tr><td>black</td><td>4</td></tr>",
-                "{ref_Salem}<tr><td>oil"}};
-  for (const auto &[page, first, last, chosen, left] : cases) {
+    bool isMore = false; // than the words from first to last
+  } cases[] = {
+      {"<p>one</p>" + button + "<p>two</p>", "Buy", "now", button, "<p>one</p>{ref_Salem}<p>two</p>"},
+      {"<p>See <a href=\"x\">our shop</a> now</p>", "our", "shop", "<a href=\"x\">our shop</a>",
+       "<p>See {ref_Salem} now</p>"},
+      {"<table><tr><td "
+       "rowspan=\"2\">tea</td><td>green</td><td>3</td></tr><tr><td>black</td><td>4</td></tr><tr><td>oil</td></"
+       "tr></table>",
+       "black", "4", "<tr><td rowspan=\"2\">tea</td><td>green</td><td>3</td></tr><tr><td>black</td><td>4</td></tr>",
+       "{ref_Salem}<tr><td>oil", true},
+      {"<table><tr><td style=\"padding: 9px;\"><p>one</p><p>two</p></td></tr><tr><td><p>Ann</p><p>Head</p></td></"
+       "tr></table>",
+       "two", "Ann",
+       "<tr><td style=\"padding: 0px 9px 9px;\"><p>two</p></td></tr><tr><td style=\"padding-bottom: "
+       "0px;\"><p>Ann</p></td></tr>",
+       "<p>one</p></td></tr>{ref_Salem}<tr><td><p>Head</p>"},
+      {"<table><tr><td><p>one</p></td><td><p>two</p><p>three</p></td></tr><tr><td>four</td></tr></table>", "one", "two",
+       "<tr><td><p>one</p></td><td><p>two</p><p>three</p></td></tr>", "{ref_Salem}<tr><td>four", true},
+      {"<div class=\"box\">one</div><ol><li>two</li></ol><p>three</p><p>four</p>", "one", "three",
+       "<div class=\"box\">one</div><ol><li>two</li></ol><p>three</p>", "{ref_Salem}<p>four</p>"},
+      {"<div class=\"box\">one two</div><p>three</p>", "two", "three", "<div class=\"box\">two</div><p>three</p>",
+       "<div class=\"box\">one </div>{ref_Salem}"}};
+  for (const auto &[page, first, last, chosen, left, isMore] : cases) {
     Show(page);
     GoTo(last.c_str(), Behind);
     Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
     GoTo(first.c_str());
-    Eval("getSelection().setBaseAndExtent(getSelection().anchorNode, 0, ...last)");
+    Eval("getSelection().setBaseAndExtent(getSelection().anchorNode, getSelection().anchorOffset, ...last)");
     EXPECT_EQ(ChosenHtml(), chosen);
+    EXPECT_EQ(choosesMore, isMore);
     editor.SetSelText("{ref_Salem}");
     EXPECT_THAT(Edited(), testing::HasSubstr(left));
   }

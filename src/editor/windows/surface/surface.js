@@ -17,23 +17,6 @@
     for (const {name, value} of e.attributes) values[name] = editor.original(value);
     return {id: numberOf(e), name: e.localName, attributes: values};
   };
-  // Who chooses all that a link says means the link, and the button or box that holds nothing else.
-  const wholeLink = () => {
-    const chosen = selection(), range = chosen.rangeCount && !chosen.isCollapsed ? chosen.getRangeAt(0) : null;
-    const says = e => e.textContent.trim() + '|' + e.querySelectorAll('img').length;
-    const [first, last] = range ? [range.startContainer, range.endContainer].map(node => (node.closest ? node : node.parentElement).closest('a')) : [];
-    const link = first || last;
-    if (!link || (first && last && first !== last) || says(link) !== says({textContent: range.toString(), querySelectorAll: name => range.cloneContents().querySelectorAll(name)})) return null;
-    let whole = link;
-    for (let e = link.parentElement; e && e !== document.body && says(e) === says(link); e = e.parentElement)
-      if (e.localName === 'table') whole = e;
-    return [whole];
-  };
-  // Rows of a table, points of a list and links that a text for some people has whole.
-  editor.chosenWhole = () => {
-    endWithText();
-    return editor.chosenRows() || editor.chosenPoints() || wholeLink();
-  };
   editor.element = element;
   editor.describe = describe;
 
@@ -220,6 +203,7 @@
     const end = last.data.trimEnd().length;
     if (last !== startContainer || end > startOffset) s.setBaseAndExtent(startContainer, startOffset, last, end);
   }
+  editor.endWithText = endWithText;
 
   // Containers of columns have letters of size 0, so that no blank pushes a column aside. Beside a column one would write
   // without seeing anything.
@@ -741,15 +725,7 @@
     ClearSelection: () => editor.step(() => editor.removeField() || emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
       if (/^\{[^{}]+\}$/.test(value)) chooseWholeFields(); // a double click chooses a name without its braces
-      const whole = /^\{ref_[^{}]*\}$/.test(value) && editor.chosenWhole();
-      if (whole) { // its place is between the others
-        const isRow = whole[0].localName === 'tr', place = isRow ? editor.rowOfField(value) : document.createTextNode(value);
-        whole[0].before(place);
-        whole.forEach(each => each.remove());
-        if (!isRow) return selection().collapse(place, value.length);
-        selection().selectAllChildren([...editor.rowBeside(place).cells].pop()); // nobody types between rows
-        return selection().collapseToEnd();
-      }
+      if (/^\{ref_[^{}]*\}$/.test(value) && editor.replaceParts(value)) return;
       emptyIfAll(true) || endWithText();
       if (value) editor.beginText?.();
       const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null, points = editor.touchedPoints();

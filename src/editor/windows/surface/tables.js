@@ -240,14 +240,10 @@
       first.scrollIntoView({block: 'nearest'});
     }),
   });
-  // A selection over several cells of a table stands for their whole rows.
-  editor.chosenRows = () => {
-    const selection = document.getSelection(), around = selection.rangeCount && selection.getRangeAt(0).commonAncestorContainer;
-    if (!around || !/^(table|tbody|thead|tfoot|tr)$/.test(around.localName) || selectedCells().length < 2) return null;
-    const table = around.closest('table'), own = rowsOf(table), cells = grid(table), all = [...table.rows];
-    const chosen = new Set(selectedCells().flatMap(cell => cells[own.indexOf(cell.parentNode)]).filter(Boolean));
-    const whole = [...new Set(areaAround(cells, chosen).all.map(cell => cell.parentNode))]; // none is cut in two
-    return whole.length === own.length ? [table] : all.slice(all.indexOf(whole[0]), all.indexOf(whole.at(-1)) + 1);
+  // The row and those that share a cell with it.
+  editor.rowsWith = row => {
+    const table = row.closest('table'), cells = grid(table), own = cells[rowsOf(table).indexOf(row)]?.filter(Boolean);
+    return own?.length ? [...new Set(areaAround(cells, new Set(own)).all.map(cell => cell.parentNode))] : [row];
   };
   editor.selectedCells = selectedCells;
   editor.tableSize = table => ({rows: rowsOf(table).length, columns: Math.max(0, ...grid(table).map(row => row.length))});
