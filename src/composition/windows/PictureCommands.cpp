@@ -35,6 +35,12 @@ std::string InStyle(const TEditorElement &picture, std::string_view property) {
   return TTagLook({{"style", picture["style"]}}).Get("", property);
 }
 
+/// In a column that takes the whole screen of a telephone it may be wider than its attribute says.
+int MostWidth(const TEditorElement &picture) {
+  const std::string width = InStyle(picture, "max-width");
+  return width.ends_with("px") ? int(converttoint(width.substr(0, width.size() - 2))) : 0;
+}
+
 /// Somebody has set one: "auto" is none.
 bool HasHeight(const TEditorElement &picture) {
   const std::string height = InStyle(picture, "height");
@@ -196,14 +202,25 @@ void TPictureCommands::Replace(const TEditorElement &picture, const std::string 
   const QSize own = SizeOf(address); // none for one of the web that was not fetched yet
   after.Size = keepsSize && !before.Size.Pixels().isEmpty() ? before.Size.For(own) : TPictureProperties::New(own).Size;
   const bool follows = keepsSize && !HasHeight(picture); // the page works it out
+  const int most = follows ? MostWidth(picture) : 0;
+  const bool isSmall = !own.isEmpty() && after.Size.CanKeepProportions() &&
+                       own.width() < std::max(most, after.Size.Pixels().width()); // nothing is shown larger than it is
+  if (isSmall && own.width() < after.Size.Pixels().width()) after.Size = TPictureSize(own);
   TPictureProperties::TChanges changes =
       follows ? TPictureProperties::TChanges() : after.ChangesSince(before, picture.Attributes);
+  if (follows && isSmall) {
+    if (picture.Attributes.contains("width")) changes["width"] = std::to_string(after.Size.Pixels().width());
+    if (!InStyle(picture, "width").empty()) changes["style"] = FluidPictureStyle(picture["style"], own.width());
+  }
   changes["src"] = address;
   if (address != picture["src"]) // they say what was to be seen before, perhaps in the letter of another company
     for (const char *description : {"alt", "title"})
       if (picture.Attributes.contains(description)) changes[description] = "";
   TheEditor().SetAttributes({{picture.Id, changes}});
-  if (after.Size.CanKeepProportions() && !own.isEmpty()) ImageResize(picture.Id, after.Size.Pixels());
+  if (!after.Size.CanKeepProportions() || own.isEmpty()) return;
+  TPictureSize file(own);
+  file.SetWidth(std::min(std::max(most, after.Size.Pixels().width()), own.width()));
+  ImageResize(picture.Id, file.Pixels());
 }
 
 void TPictureCommands::EditIncluded() {

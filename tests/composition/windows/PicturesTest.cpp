@@ -11,10 +11,12 @@
 #include <QClipboard>
 #include <QLabel>
 #include <QMimeData>
+
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTabWidget>
 #include <gmock/gmock.h>
+#include <optional>
 
 namespace {
 
@@ -145,6 +147,23 @@ TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
   ask.AnswerFile(disk / "missing.png");
   emit Editor().DoubleClicked(picture);
   EXPECT_THAT(ask.Asked.back(), HasSubstr("missing.png"));
+}
+
+TEST_F(Pictures, NoneIsShownLargerThanItIs) {
+  for (const auto &[width, expected] : {std::pair(120, "width=\"120\" style=\"width:100%;max-width:120px;"),
+                                        {300, "width=\"248\" style=\"width:100%;max-width:300px;"},
+                                        {900, "width=\"248\" style=\"width:100%;max-width:496px;"}}) {
+    ShowPicture(496, 300, " width=\"248\" style=\"width:100%;max-width:496px;height:auto;\"");
+    ask.AnswerFile(MakePhoto(("other" + std::to_string(width) + ".jpg").c_str(), width, width));
+    std::optional<TEditorElement> picture;
+    Editor().FindElements("img", [&](const std::vector<TEditorElement> &found) { picture = found.at(0); });
+    ASSERT_TRUE(WaitUntil([&] { return picture.has_value(); }));
+    emit Editor().DoubleClicked(*picture);
+    EXPECT_TRUE(WaitUntil([&] { return Source().find(expected) != std::string::npos; })) << Source();
+    const std::string file = Included(("other" + std::to_string(width) + (width > 496 ? "0001.Jpg" : ".jpg")).c_str());
+    ASSERT_TRUE(WaitUntil([&] { return Source().find(file) != std::string::npos; })) << Source();
+    EXPECT_EQ(FileSizeOf(file).width(), std::min(width, 496));
+  }
 }
 
 /// Those of a template came without an untouched copy.
