@@ -155,13 +155,13 @@ private:
     return text;
   }
 
-  /// Below the text that it belongs to.
+  /// Below the text that it belongs to, and not at the edge of a telephone.
   std::string InColumn(const std::string &signature) const {
     if (!column_.Width || signature.empty()) return signature;
     const std::string width = std::to_string(column_.Width);
     return "<table role=\"presentation\" align=\"center\" width=\"" + width +
            "\" cellpadding=\"0\" cellspacing=\"0\" border=\"0\" style=\"width:100%;max-width:" + width +
-           "px;margin:0 auto\"><tr><td align=\"left\">" + signature + "</td></tr></table>";
+           "px;margin:0 auto\"><tr><td align=\"left\" style=\"padding:0 20px\">" + signature + "</td></tr></table>";
   }
 
   /// Characters above 127 as references, except in the names of fields.

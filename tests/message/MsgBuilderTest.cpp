@@ -795,8 +795,8 @@ TEST(MsgBuilder, ASignatureStandsInTheColumnOfItsNewsletter) {
     campaign.Html = page;
     const std::string message = Build(campaign, Zoe);
     EXPECT_THAT(message, HasSubstr("<b>Shop</b>"));
-    EXPECT_EQ(message.find("max-width:600px;margin:0 auto\"><tr><td align=\"left\"><b>Shop</b></td></tr></table>") !=
-                  message.npos,
+    EXPECT_EQ(message.find("max-width:600px;margin:0 auto\"><tr><td align=\"left\" style=\"padding:0 "
+                           "20px\"><b>Shop</b></td></tr></table>") != message.npos,
               isColumn)
         << page;
   }
