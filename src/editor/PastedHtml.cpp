@@ -70,8 +70,11 @@ bool KeepsAttribute(std::string_view name) {
          name.find(':') == std::string_view::npos;
 }
 
+/// What a page says of its own site stays, too: the checklist asks for its beginning.
 bool IsLink(std::string_view address) {
   switch (KindOfReference(address)) {
+  case ReferenceKind::SitePath:
+    return std::ranges::none_of(address, [](unsigned char c) { return c < ' '; }); // "java\nscript:"
   case ReferenceKind::Web:
   case ReferenceKind::Anchor:
   case ReferenceKind::Mail:

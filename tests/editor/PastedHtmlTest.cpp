@@ -22,6 +22,7 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
        "<a>a</a><a href=\"https://e.org/?a=1&amp;b=&quot;\">b</a>"},
       {"<a href=\"file:///etc/passwd\">a</a>", "<a>a</a>"},
       {"<a href=\"java\nscript:x()\">a</a>", "<a>a</a>"},
+      {"<a href=\"/shop?a=1\">a</a>", "<a href=\"/shop?a=1\">a</a>"},
       {"<img src=\"file:///home/a.png\" alt=\"\"><img src=\"file:///etc/passwd\"><img src=\"https://e.org/b\">",
        "<img src=\"taken:file:///home/a.png\" alt=\"\"><img src=\"https://e.org/b\">"},
       {"<td background=\"file:///etc/passwd\" style=\"background:url(file:///etc/passwd);width:1px\">",
