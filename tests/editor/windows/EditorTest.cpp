@@ -506,6 +506,17 @@ TEST_F(TEditorTest, APictureOfATemplateGetsALinkAndAPlace) {
   EXPECT_EQ(left(), before);
 }
 
+TEST_F(TEditorTest, APictureChangesItsSideOfTheTextAndKeepsItsDistance) {
+  Show("<p><img src=\"a.png\" width=\"10\" align=\"right\" hspace=\"15\" style=\"margin-left: 9px;\">words</p>");
+  Eval("editor.pictures.take(document.images[0])");
+  editor.SetJustify(1);
+  EXPECT_THAT(Edited(), testing::HasSubstr("align=\"left\" hspace=\"15\" style=\"margin-right: 9px;\">words"));
+  EXPECT_TRUE(WaitUntil([&] { return editor.State().Justify == 1; }, 5000));
+  editor.SetJustify(2);
+  EXPECT_THAT(Edited(), testing::Not(testing::HasSubstr("align=")));
+  EXPECT_GT(Eval("document.images[0].getBoundingClientRect().left").toInt(), 50);
+}
+
 /// Mail programs that know no such margins go by the paragraph.
 TEST_F(TEditorTest, WhereACentredPictureStandsAloneItsParagraphCentresItToo) {
   editor.SourceOptions.IndentSource = false;
@@ -1794,11 +1805,13 @@ TEST_F(TEditorTest, WordsTakeThePlaceOfAWordAlone) {
 }
 
 TEST_F(TEditorTest, WhoPastesATableGoesOnThere) {
-  for (const char *behind : {"", "\n<!-- *** -->\n"}) {
-    Show("<table><tr><td><p>above</p><p><br></p></td></tr><tr><td><p>next section</p></td></tr></table>");
-    Eval("getSelection().setPosition(document.querySelectorAll('p')[1], 0)");
-    editor.InsertFragment("<table><colgroup><col></colgroup><tr><td>cell</td></tr></table>" + std::string(behind), "",
-                          false);
+  for (const char *behind : {"", "\n<!-- *** -->\n", "\n\n"}) {
+    Show("<table><tr><td><p>above</p>\n</td></tr>\n<tr><td>\n<p>next section</p></td></tr></table>");
+    GoTo("above", Behind);
+    Press(Qt::Key_End);
+    Press(Qt::Key_Return);
+    editor.InsertFragment(
+        "<table><colgroup><col></colgroup>\n<tr>\n<td>cell</td>\n</tr>\n</table>" + std::string(behind), "", false);
     Type("on");
     const std::string html = Edited();
     EXPECT_THAT(html, testing::HasSubstr("<p>next section</p>"));

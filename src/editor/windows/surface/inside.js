@@ -37,13 +37,12 @@
   editor.leaveField = () => {
     const table = editor.around(FieldRow)?.closest('table');
     if (!table) return;
-    way = null;
     selection().setPosition(table.parentNode, [...table.parentNode.childNodes].indexOf(table) + 1);
   };
   document.addEventListener('keydown', ({key, shiftKey}) => {
     if (/^(Arrow|Home|End|Page)/.test(key)) way = shiftKey ? null : {forward: /Down|Right|End/.test(key)};
   }, true);
-  document.addEventListener('mousedown', () => way = null, true);
+  for (const type of ['mousedown', 'input']) document.addEventListener(type, () => way = null, true);
   const follow = () => way && editor.goInside(way.forward);
   document.addEventListener('selectionchange', follow);
   document.addEventListener('beforeinput', follow, true); // which may come first

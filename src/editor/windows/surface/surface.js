@@ -59,7 +59,11 @@
     const image = editor.pictures.taken();
     return image && getComputedStyle(image).display === 'block' ? image : null;
   };
-  const sideOf = ({style: {marginLeft, marginRight}}) => marginLeft !== 'auto' ? 1 : marginRight === 'auto' ? 2 : 3;
+  const floats = image => ({left: 1, right: 3})[getComputedStyle(image).float]; // text flows around it
+  const sideOf = image => {
+    const {marginLeft, marginRight} = image.style;
+    return floats(image) || (marginLeft !== 'auto' ? 1 : marginRight === 'auto' ? 2 : 3);
+  };
   const isCentred = image => sideOf(image) === 2 && getComputedStyle(image).display === 'block';
   // Outlook doesn't know such margins: what a picture stands alone in puts it there.
   const alignAround = (image, side) => {
@@ -707,6 +711,13 @@
       const image = blockPicture();
       if (!image) return format(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]);
       editor.step(() => {
+        const {style} = image, side = n === 3 ? 'right' : 'left';
+        if (floats(image) && n !== 2) { // with its distance from the text
+          if (sideOf(image) !== (n === 3 ? 3 : 1)) [style.marginLeft, style.marginRight] = [style.marginRight, style.marginLeft];
+          if (style.float) style.float = side;
+          return image.setAttribute('align', side);
+        }
+        if (floats(image)) image.removeAttribute('align'), style.float = '', style.display = 'block';
         image.style.marginLeft = n === 2 || n === 3 ? 'auto' : '0';
         image.style.marginRight = n === 2 ? 'auto' : '0';
         alignAround(image, ['left', 'center', 'right', 'left'][n - 1]);
