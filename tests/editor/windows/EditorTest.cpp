@@ -703,6 +703,8 @@ TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
        "<tr><td><p>one</p></td><td><p>two</p><p>three</p></td></tr>", "{ref_Salem}<tr><td>four", true},
       {"<div class=\"box\">one</div><ol><li>two</li></ol><p>three</p><p>four</p>", "one", "three",
        "<div class=\"box\">one</div><ol><li>two</li></ol><p>three</p>", "{ref_Salem}<p>four</p>"},
+      {"<table><tbody><tr><td>one</td><td>two</td></tr></tbody></table><p>three</p><p>four</p>", "two", "three",
+       "<table><tbody><tr><td>one</td><td>two</td></tr></tbody></table><p>three</p>", "{ref_Salem}<p>four</p>", true},
       {"<div class=\"box\">one two</div><p>three</p>", "two", "three", "<div class=\"box\">two</div><p>three</p>",
        "<div class=\"box\">one </div>{ref_Salem}"}};
   for (const auto &[page, first, last, chosen, left, isMore] : cases) {
@@ -715,6 +717,7 @@ TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
     EXPECT_EQ(choosesMore, isMore);
     editor.SetSelText("{ref_Salem}");
     EXPECT_THAT(Edited(), testing::HasSubstr(left));
+    EXPECT_FALSE(Eval("[...document.querySelectorAll('table')].some(table => !table.rows.length)").toBool());
   }
 }
 

@@ -43,6 +43,14 @@
       if (!block.contains(range.startContainer)) range.setStart(first, 0), selection().setBaseAndExtent(first, 0, range.endContainer, range.endOffset);
       return null;
     }
+    const common = range.commonAncestorContainer;
+    for (const end of [first, last]) {
+      let row = null;
+      for (let e = end; e !== common.parentNode; e = e.parentNode) if (e.localName === 'tr' && !isSection(e)) row = e;
+      const rows = row && rangeOf(editor.rowsWith(row)[0], editor.rowsWith(row).at(-1));
+      if (rows && rows.compareBoundaryPoints(Range.START_TO_START, range) < 0) range.setStart(rows.startContainer, rows.startOffset);
+      if (rows && rows.compareBoundaryPoints(Range.END_TO_END, range) > 0) range.setEnd(rows.endContainer, rows.endOffset);
+    }
     // An element goes with all that it says.
     const around = range.commonAncestorContainer, beside = document.createRange();
     for (let e = range.startContainer; e !== around; e = e.parentNode) {
@@ -54,13 +62,6 @@
       beside.selectNodeContents(e), beside.setStart(range.endContainer, range.endOffset);
       if (!saysNothing(beside)) break;
       range.setEndAfter(e);
-    }
-    for (const end of [first, last]) {
-      let row = null;
-      for (let e = end; e !== around.parentNode; e = e.parentNode) if (e.localName === 'tr' && !isSection(e)) row = e;
-      const rows = row && rangeOf(editor.rowsWith(row)[0], editor.rowsWith(row).at(-1));
-      if (rows && rows.compareBoundaryPoints(Range.START_TO_START, range) < 0) range.setStart(rows.startContainer, rows.startOffset);
-      if (rows && rows.compareBoundaryPoints(Range.END_TO_END, range) > 0) range.setEnd(rows.endContainer, rows.endOffset);
     }
     const table = /^(table|tbody|thead|tfoot)$/.test(range.commonAncestorContainer.localName) && range.commonAncestorContainer.closest('table');
     if (!table) return range;
@@ -107,8 +108,8 @@
     }
     const place = editor.rowOfField(field);
     holder.insertBefore(place, next);
-    selection().selectAllChildren([...editor.rowBeside(place).cells].pop()); // nobody types between rows
-    selection().collapseToEnd();
+    const beside = editor.rowBeside(place); // nobody types between rows
+    if (beside) selection().selectAllChildren([...beside.cells].pop()), selection().collapseToEnd();
     return true;
   };
 })(globalThis.editor ||= {});
