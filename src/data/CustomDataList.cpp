@@ -199,6 +199,12 @@ void TCustomDataList::ReturnTo(const TCustomDataList &copy) {
   EndUpdate();
 }
 
+bool TCustomDataList::IsLong() const {
+  constexpr int manyRows = 50'000;
+  constexpr size_t muchText = 10'000'000;
+  return GetCount() >= manyRows || TextBytes() >= muchText;
+}
+
 size_t TCustomDataList::BytesBeside(std::unordered_set<const char *> &known) const {
   return text_.BytesBeside(known) + lines_.size() * (sizeof(TLineRef) + 1) + rows_.ids_.size() * sizeof(TRowId);
 }

@@ -74,6 +74,8 @@ public:
   template <class TValue> void SetFlags(RowFlag flag, const TValue &value);
   /// What the rows' text takes in memory.
   size_t TextBytes() const { return text_.HeldBytes(); }
+  /// Going through it takes more than a moment: it has many rows, or wide ones.
+  bool IsLong() const;
   /// What a copy takes beside text that others hold already (see TableText.h).
   size_t BytesBeside(std::unordered_set<const char *> &known) const;
 

@@ -17,6 +17,14 @@ std::string_view TRow::GetField(int field) const {
   return field < 0 ? std::string_view() : FieldOfLine(TabLine(), field);
 }
 
+/// Line breaks and tabs become blanks.
+static void AppendValue(std::string &line, std::string_view value) {
+  for (size_t i = 0; i < value.size(); ++i) {
+    if (value[i] == '\n' && i && value[i - 1] == '\r') continue;
+    line += value[i] == '\t' || value[i] == '\r' || value[i] == '\n' ? ' ' : value[i];
+  }
+}
+
 void TRow::SetField(int field, std::string_view value) const {
   if (!*this || field < 0 || field >= table_->GetfieldCount()) return;
   const std::string_view line = TabLine();
@@ -31,10 +39,7 @@ void TRow::SetField(int field, std::string_view value) const {
     changed.append(static_cast<size_t>(field - std::count(line.begin(), line.end(), '\t')), '\t');
   }
   const size_t start = changed.size();
-  for (size_t i = 0; i < value.size(); ++i) {
-    if (value[i] == '\n' && i && value[i - 1] == '\r') continue;
-    changed += value[i] == '\t' || value[i] == '\r' || value[i] == '\n' ? ' ' : value[i];
-  }
+  AppendValue(changed, value);
   if (old.data()) {
     if (changed.compare(start, std::string::npos, old) == 0) return;
     changed.append(old.data() + old.size(), line.data() + line.size());
@@ -64,6 +69,16 @@ void TRow::GetFields(std::vector<std::string_view> &fields) const {
     fields.push_back(line.substr(0, stop));
   fields.push_back(line);
   if (table_) fields.resize(std::max(fields.size(), static_cast<size_t>(table_->GetfieldCount())));
+}
+
+void TRow::SetFields(std::span<const std::string_view> fields) const {
+  if (!*this) return;
+  std::string line;
+  for (const std::string_view &value : fields) {
+    if (&value != fields.data()) line += '\t';
+    AppendValue(line, value);
+  }
+  if (line != TabLine()) table_->SetLine(id_, line);
 }
 
 std::string TRow::Getline() const {

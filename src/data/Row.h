@@ -7,6 +7,7 @@
 #pragma once
 #include "data/KeySpec.h"
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -47,6 +48,8 @@ public:
   int GetfieldCount() const;
   /// All fields at once, for passes that need several.
   void GetFields(std::vector<std::string_view> &fields) const;
+  /// As SetField does for each.
+  void SetFields(std::span<const std::string_view> fields) const;
 
   /// The fields joined by the table's separator; SetLine splits at it.
   std::string Getline() const;

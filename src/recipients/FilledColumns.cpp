@@ -3,6 +3,11 @@
 #include "shared/Ciphers.h"
 #include <algorithm>
 
+/// Of a row that may be shorter than others.
+static std::string_view FieldIn(const std::vector<std::string_view> &fields, int field) {
+  return static_cast<size_t>(field) < fields.size() ? fields[static_cast<size_t>(field)] : std::string_view();
+}
+
 TFilledColumns::TFilledColumns(const TAutoUpdateListInfos &infos, const TDataList &list)
     : email_(list.GetFieldByContent(ContentKind::Email)), names_(list.Fields().OfNames()),
       sources_(static_cast<size_t>(list.GetfieldCount()), None) {
@@ -18,9 +23,12 @@ int TFilledColumns::FieldOf(int column) const {
 }
 
 int TFilledColumns::CountEqual(const TRow &row, const TRow &answer) const {
+  std::vector<std::string_view> fields, answers;
+  row.GetFields(fields);
+  answer.GetFields(answers);
   int count = 0;
   for (int field = 0; field < Count(); ++field)
-    count += IsValue(field) && row.GetField(field) == answer.GetField((*this)[field]);
+    count += IsValue(field) && FieldIn(fields, field) == FieldIn(answers, (*this)[field]);
   return count;
 }
 
@@ -30,10 +38,11 @@ int TFilledColumns::CountValues() const {
   return count;
 }
 
-std::vector<std::string_view> TFilledColumns::ValuesOfAnswer(const TRow &answer) const {
-  std::vector<std::string_view> values;
+std::vector<std::string_view> TFilledColumns::ValuesOf(const TRow &row, bool isAnswer) const {
+  std::vector<std::string_view> fields, values;
+  row.GetFields(fields);
   for (int field = 0; field < Count(); ++field)
-    if (IsValue(field)) values.push_back(answer.GetField((*this)[field]));
+    if (IsValue(field)) values.push_back(FieldIn(fields, isAnswer ? (*this)[field] : field));
   return values;
 }
 
@@ -54,24 +63,21 @@ std::vector<std::string_view> TFilledColumns::NamesOf(const TRow &row, bool isAn
 
 TTraits TFilledColumns::TraitsOf(const TRow &row, bool isAnswer) const {
   TTraits traits;
-  for (int field = 0; field < Count(); ++field)
-    if (IsValue(field)) traits.Add(row.GetField(isAnswer ? (*this)[field] : field));
+  for (const std::string_view value : ValuesOf(row, isAnswer)) traits.Add(value);
   return traits;
 }
 
 TTraits TFilledColumns::KnownOf(const TRow &row, bool isAnswer) const {
   TTraits traits = TraitsOf(row, isAnswer);
-  for (int field = 0; field < Count(); ++field)
-    if (IsValue(field))
-      if (const auto words = WordsOf(row.GetField(isAnswer ? (*this)[field] : field)); words.size() > 1)
-        for (const std::string_view word : words) traits.Add(word);
+  for (const std::string_view value : ValuesOf(row, isAnswer))
+    if (const auto words = WordsOf(value); words.size() > 1)
+      for (const std::string_view word : words) traits.Add(word);
   return traits;
 }
 
 std::string TFilledColumns::KeyOf(const TRow &row, bool isAnswer) const {
   std::string values;
-  for (int field = 0; field < Count(); ++field)
-    if (IsValue(field)) values.append(row.GetField(isAnswer ? (*this)[field] : field)) += '\t';
+  for (const std::string_view value : ValuesOf(row, isAnswer)) values.append(value) += '\t';
   return "~" + lowercaseStringToMd5(values);
 }
 
@@ -89,12 +95,14 @@ TTypedColumns::TTypedColumns(const TDataList &list, std::span<const TAutoUpdateL
 }
 
 std::string TTypedColumns::Of(const TRow &row) const {
+  std::vector<std::string_view> fields;
+  row.GetFields(fields);
   std::string typed;
   for (const int field : typed_)
-    if (!row.IsEmptyField(field))
-      typed.append("\t").append(list_.getFieldCaption(field)).append("\t").append(row.GetField(field));
+    if (const std::string_view value = FieldIn(fields, field); !value.empty())
+      typed.append("\t").append(list_.getFieldCaption(field)).append("\t").append(value);
   if (typed.empty()) return "";
   TTraits traits;
-  for (const int field : filled_) traits.Add(row.GetField(field));
+  for (const int field : filled_) traits.Add(FieldIn(fields, field));
   return traits.Text() + typed;
 }

@@ -32,7 +32,7 @@ public:
   TTraits TraitsOfRow(const TRow &row) const { return TraitsOf(row, false); }
   TTraits TraitsOfAnswer(const TRow &answer) const { return TraitsOf(answer, true); }
   /// But for the address.
-  std::vector<std::string_view> ValuesOfAnswer(const TRow &answer) const;
+  std::vector<std::string_view> ValuesOfAnswer(const TRow &answer) const { return ValuesOf(answer, true); }
   /// For each of these values whether it is a name.
   std::vector<bool> AreNames() const;
   /// First and last name, as far as the answer has them.
@@ -49,6 +49,7 @@ public:
 private:
   int Count() const { return static_cast<int>(sources_.size()); }
   bool IsValue(int field) const { return field != email_ && (*this)[field] != None; }
+  std::vector<std::string_view> ValuesOf(const TRow &row, bool isAnswer) const;
   TTraits TraitsOf(const TRow &row, bool isAnswer) const;
   TTraits KnownOf(const TRow &row, bool isAnswer) const;
   std::vector<std::string_view> NamesOf(const TRow &row, bool isAnswer) const;

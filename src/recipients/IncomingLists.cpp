@@ -37,8 +37,6 @@
 
 namespace {
 
-constexpr int LongList = 50'000; // shorter ones take a moment only
-
 /// How many of the first rows have an address in each of these columns.
 std::vector<int> CountAddresses(const TDataList &list, const std::vector<int> &columns) {
   std::vector<int> counts;
@@ -136,9 +134,9 @@ std::vector<TMovedPerson> FreeMistyped(const TDataList &list, const TReachedPeop
 
 } // namespace
 
-void TIncomingLists::RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work,
+void TIncomingLists::RunLong(const char *caption, const TDataList &list, const std::function<void(TProgress *)> &work,
                              bool canStop) {
-  if (rows < LongList) return work(nullptr);
+  if (!list.IsLong() && !List().IsLong()) return work(nullptr);
   ask_.RunWithProgress(Loc(caption), canStop, [&](TProgress &progress) { work(&progress); });
 }
 
@@ -333,8 +331,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::vector<std::string> others;
   TReachedPeople known = campaign_.Reached;
   if (!reached.empty())
-    RunLong("qsCorrectingAddresses", list.GetCount(),
-            [&](TProgress *) { others = ReachedAsOthers(list, before, known); });
+    RunLong("qsCorrectingAddresses", list, [&](TProgress *) { others = ReachedAsOthers(list, before, known); });
   campaign_.Reached = std::move(known);
   if (!others.empty()) result += "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others));
   if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
@@ -383,7 +380,7 @@ int TIncomingLists::Complete(TImportedList imported) {
     ReleaseForeignCaptions(source, campaign_.Content.Links);
     names = NormaliseColumns(source, campaign_.Content.Links,
                              [this](const TDataList &other) { return AskEmailColumn(other); });
-    RunLong("qsCorrectingAddresses", source.GetCount(), [&, list = List()](TProgress *progress) {
+    RunLong("qsCorrectingAddresses", source, [&, list = List()](TProgress *progress) {
       beside = source.GetfieldCount();
       imported.Beside = FirstAddressesOf(source, list, corrected);
       CorrectAddresses(source, progress, &corrected);
@@ -394,8 +391,7 @@ int TIncomingLists::Complete(TImportedList imported) {
     KnowBeside(imported);
     if (!AskAboutNamesakes(imported, campaign_.Reached)) return -1;
     columns = source.GetfieldCount();
-    RunLong("qsCorrectingAddresses", source.GetCount(),
-            [&, list = List()](TProgress *) { ofNames = NamesAsIn(list, source); });
+    RunLong("qsCorrectingAddresses", source, [&, list = List()](TProgress *) { ofNames = NamesAsIn(list, source); });
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -435,7 +431,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   std::ranges::move(ReachedBefore(List(), before), std::back_inserter(reached));
   std::vector<std::string> others; // who had the message there may still stand in the list
   TReachedPeople known = campaign_.Reached;
-  RunLong("qsCorrectingAddresses", List().GetCount(),
+  RunLong("qsCorrectingAddresses", List(),
           [&, list = List()](TProgress *) { others = ReachedAsOthers(list, former, known, before); });
   campaign_.Reached = std::move(known);
   for (const std::string &address : others)
@@ -450,7 +446,7 @@ int TIncomingLists::Complete(TImportedList imported) {
 void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
   // Each company numbers its people from 1 on, and who has said no to one hasn't to another.
   if (!campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty()) return;
-  RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&, before = List()](TProgress *) {
+  RunLong("qsCorrectingAddresses", imported.List, [&, before = List()](TProgress *) {
     TNumberedPeople people(campaign_.Renewed);
     if (people.IsEmpty()) people.Add(before); // older programs remembered none
     std::vector<TMovedPerson> perhaps, sure = std::exchange(imported.Moved, MovedBefore(before));
@@ -493,7 +489,7 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported) {
   TDataList &list = imported.List;
   std::vector<std::string> people, names;
   std::vector<TRow> rows;
-  RunLong("qsCorrectingAddresses", list.GetCount(), [&, before = List()](TProgress *) {
+  RunLong("qsCorrectingAddresses", list, [&, before = List()](TProgress *) {
     std::unordered_set<std::string_view> keys;
     for (const auto &[key, sender] : deleted) keys.insert(key);
     std::unordered_set<std::string> present; // typed again, say
@@ -532,7 +528,7 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported) {
 void TIncomingLists::ForgetReturned() {
   TDeletedKeys deleted = PeopleLeftOut(campaign_.Folder);
   if (deleted.empty()) return;
-  RunLong("qsCorrectingAddresses", List().GetCount(), [&, list = List()](TProgress *) {
+  RunLong("qsCorrectingAddresses", List(), [&, list = List()](TProgress *) {
     std::unordered_set<std::string> present;
     for (const TRow row : list.Rows())
       present.insert(lowercaseStringToMd5(TrimView(row.GetField(list.GetFieldByContent(ContentKind::Email)))));
@@ -551,7 +547,7 @@ bool TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow
   TImportedList rows{.List = List()};
   rows.List.Clear();
   for (const TRow &row : added) rows.List.AddLine(row.TabLine());
-  RunLong("qsCorrectingAddresses", before.GetCount(),
+  RunLong("qsCorrectingAddresses", before,
           [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List, {}, AllStay); });
   std::erase_if(rows.Namesakes,
                 [&](const TNamesake &person) { return !HasItThere(person, campaign_.Reached, List()); });
@@ -641,7 +637,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   // Another customer's people are nothing to those of this one, nor to whoever gets an archive.
   if ((tables.empty() && infos.IsPresent()) || (!before && !areOwn)) campaign_.Renewed.clear();
   if (tables.empty() && !infos.IsPresent())
-    RunLong("qsCorrectingAddresses", List().GetCount(), [&, list = List()](TProgress *) {
+    RunLong("qsCorrectingAddresses", List(), [&, list = List()](TProgress *) {
       TNumberedPeople people(campaign_.Renewed);
       people.Add(list);
       campaign_.Renewed = people.Text();
@@ -778,8 +774,6 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
   campaign_.Reached.Remember(old);
-  int rows = 0;
-  for (const TFetchedTable &table : tables) rows += table.People.GetCount();
   TDataList renewed;
   std::vector<TMovedPerson> moved;
   TUnnamedPeople gone;
@@ -789,7 +783,8 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
   TImportedList beside; // who may stand there with their former rows, which no table names any more
   std::string known = campaign_.Renewed;
   TReachedPeople reached = campaign_.Reached;
-  RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
+  const auto table = std::ranges::find_if(tables, [](const TFetchedTable &each) { return each.People.IsLong(); });
+  RunLong("qsCorrectingAddresses", table == tables.end() ? old : table->People, [&](TProgress *) {
     const std::vector<TMovedPerson> atOthers = FirstAddressesOf(tables, old);
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
     const int count = renewed.GetCount() - gone.Staying;
@@ -928,7 +923,7 @@ void TIncomingLists::Append(const TImportedList &imported, TColumnPairs &pairs) 
   TDataList list = List(); // windows go on showing the other one
   TReachedPeople reached = campaign_.Reached;
   std::vector<std::string> moved;
-  RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&](TProgress *progress) {
+  RunLong("qsCorrectingAddresses", imported.List, [&](TProgress *progress) {
     AppendTo(list, reached, imported.List, pairs, progress);
     moved = KnowMoved(list, List().GetCount(), reached, imported.Moved);
     reached.Restore(list);
@@ -946,14 +941,20 @@ void TIncomingLists::AppendTo(TDataList &list, TReachedPeople &reached, const TD
   const std::vector<int> sources = pairs.MakeColumns(list);
   const int email = list.GetFieldByContent(ContentKind::Email), before = list.GetCount();
   std::string line;
+  std::vector<std::string_view> fields;
+  const auto valueOf = [&](int field) {
+    const int from = sources[static_cast<size_t>(field)];
+    return from < 0 ? std::string_view() : fields[static_cast<size_t>(from)];
+  };
   int done = 0;
   for (const TRow row : source.Rows()) {
     StepRow(progress, done++, source.GetCount());
-    const std::string address = email < 0 ? "" : CorrectEmail(row.GetField(sources[static_cast<size_t>(email)]));
+    row.GetFields(fields);
+    const std::string address = email < 0 ? "" : CorrectEmail(valueOf(email));
     line.clear();
     for (int field = 0; field < list.GetfieldCount(); ++field) {
       if (field) line += '\t';
-      line += field == email ? address : row.GetField(sources[static_cast<size_t>(field)]);
+      line += field == email ? address : valueOf(field);
     }
     SetAddress(reached, list, list.AddLine(line), address, PersonOfRow::Same);
   }
@@ -967,14 +968,13 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   list.SetCodePage(List().GetCodePage());
   names =
       NormaliseColumns(list, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
-  RunLong("qsCorrectingAddresses", list.GetCount(),
-          [&, reached = campaign_.Reached, former = List()](TProgress *progress) {
-            DropUnknownKeys(list, reached);
-            imported.Beside = FirstAddressesOf(list, former, changed);
-            CorrectAddresses(list, progress, &changed);
-            ShareSentFlags(list);
-            MarkUnusableAddresses(list);
-          });
+  RunLong("qsCorrectingAddresses", list, [&, reached = campaign_.Reached, former = List()](TProgress *progress) {
+    DropUnknownKeys(list, reached);
+    imported.Beside = FirstAddressesOf(list, former, changed);
+    CorrectAddresses(list, progress, &changed);
+    ShareSentFlags(list);
+    MarkUnusableAddresses(list);
+  });
   if (!SettleDeleted(imported)) return false;
   FindMoved(imported);
   KnowBeside(imported);
@@ -1030,7 +1030,7 @@ bool TIncomingLists::KeepReached(TImportedList &imported, std::vector<std::strin
     forgotten = reached.CountForgotten(restored);
     reached.Restore(restored);
   };
-  RunLong("qsCorrectingAddresses", list.GetCount(), restore);
+  RunLong("qsCorrectingAddresses", list, restore);
   TAct act = "qsKeepReachedYes";
   if (forgotten) {
     const TDateTime first = FirstSending(campaign_.Preferences);
@@ -1042,7 +1042,7 @@ bool TIncomingLists::KeepReached(TImportedList &imported, std::vector<std::strin
   }
   const size_t sure = imported.Moved.size();
   if (!act || (act == "qsKeepReachedYes" && !AskAboutNamesakes(imported, reached))) return false;
-  if (imported.Moved.size() > sure) RunLong("qsCorrectingAddresses", list.GetCount(), restore);
+  if (imported.Moved.size() > sure) RunLong("qsCorrectingAddresses", list, restore);
   if (std::exchange(results_, OldResults::Keep) == OldResults::Delete) campaign_.BeginLetter();
   campaign_.Reached = reached;
   if (act == "qsKeepReachedYes") {

@@ -72,7 +72,9 @@ protected:
   bool SettleAdded(const TDataList &before, const std::vector<TRow> &added);
   /// Who gets nothing because of it, for people; empty without any. With nobody there it asks nothing.
   std::string Renew(std::vector<TFetchedTable> tables, const TMayGo &mayGo = {}, bool isPersonHere = false);
-  void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work, bool canStop = true);
+  /// Behind a wait window when this list or the campaign's is long.
+  void RunLong(const char *caption, const TDataList &list, const std::function<void(TProgress *)> &work,
+               bool canStop = true);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
   /// Who stays out of the list is as it was when somebody takes the step back.
   TListHistory::TBeside LeftOut();

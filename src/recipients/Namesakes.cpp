@@ -47,7 +47,7 @@ int CountTelling(const TDataList &list, int field, size_t fewestWords = 1) {
   const int count = std::min(list.GetCount(), enough), email = list.GetFieldByContent(ContentKind::Email);
   std::unordered_set<std::string> values;
   int inAddresses = 0;
-  for (int row = 0; row < count; ++row)
+  for (int row = 0; row < count && (row - static_cast<int>(values.size())) * 2 < count; ++row)
     if (const std::string_view value = list.Get(row).GetField(field);
         value.find_first_of("0123456789@") == value.npos && WordsOf(value).size() >= fewestWords &&
         values.insert(Compared(value)).second)
@@ -125,12 +125,15 @@ public:
         if (std::string value = Compared(former.GetField(all_[i].Fields[Before]));
             !value.empty() && value == Compared(row.GetField(all_[i].Fields[Now])))
           common[i].try_emplace(std::move(value));
-    for (const TRow row : before.Rows())
+    std::vector<std::string_view> fields;
+    for (const TRow row : before.Rows()) {
+      row.GetFields(fields);
       for (size_t i = 0; i < all_.size(); ++i)
         if (!common[i].empty())
-          if (const auto known = common[i].find(Compared(row.GetField(all_[i].Fields[Before])));
+          if (const auto known = common[i].find(Compared(fields[static_cast<size_t>(all_[i].Fields[Before])]));
               known != common[i].end())
             ++known->second;
+    }
     constexpr size_t few = 4; // of so many one may live in the same town; more are called "Mrs"
     const auto isSame = [&](const std::array<TRow, 2> &rows, bool isRenamed) {
       for (size_t i = 0; i < all_.size(); ++i)
@@ -225,31 +228,43 @@ private:
   void FindNames(const TPeople &stayed, TList known, TList other) {
     if (names_[known].empty() || stayed.empty()) return;
     const int fields = stayed[0][other].Table().GetfieldCount();
-    std::vector<size_t> like(static_cast<size_t>(fields));
+    std::vector<size_t> unlike(static_cast<size_t>(fields));
+    const auto mayBe = [&](size_t field) { return unlike[field] * 10 < stayed.size(); };
+    std::vector<std::string_view> values;
     for (const auto &rows : stayed) {
       const std::vector<std::string> names = NameWords(ValuesIn(rows[known], known));
-      for (int field = 0; field < fields; ++field) {
-        const std::vector<std::string> words = NameWords({rows[other].GetField(field)});
-        like[static_cast<size_t>(field)] += !words.empty() && std::ranges::includes(names, words);
-      }
+      rows[other].GetFields(values);
+      for (size_t field = 0; field < unlike.size(); ++field)
+        if (mayBe(field)) {
+          const std::vector<std::string> words = NameWords({values[field]});
+          unlike[field] += words.empty() || !std::ranges::includes(names, words);
+        }
     }
     for (int field = 0; field < fields; ++field)
-      if (like[static_cast<size_t>(field)] * 10 > stayed.size() * 9 &&
-          std::ranges::find(names_[other], field) == names_[other].end())
+      if (mayBe(static_cast<size_t>(field)) && std::ranges::find(names_[other], field) == names_[other].end())
         names_[other].push_back(field);
   }
 
   void DropChanging(const TPeople &stayed) {
-    constexpr int few = 200; // one of so many moves to another town
-    std::erase_if(columns_, [&](const TColumn &column) {
-      const auto changed = std::ranges::count_if(stayed, [&](const auto &rows) {
-        if (HaveOtherNames(rows[Before], rows[Now]) || HaveOtherFirstNames(rows[Before], rows[Now]))
-          return false; // somebody else has the address now
-        return Compared(rows[Before].GetField(column.Fields[Before])) !=
-               Compared(rows[Now].GetField(column.Fields[Now]));
-      });
-      return !column.IsName && changed > 1 && changed * few > static_cast<ptrdiff_t>(stayed.size());
-    });
+    constexpr size_t few = 200; // one of so many moves to another town
+    std::vector<size_t> changed(columns_.size());
+    const auto isChanging = [&](size_t i) { return changed[i] > 1 && changed[i] * few > stayed.size(); };
+    std::vector<std::string_view> before, now;
+    for (const auto &rows : stayed) {
+      if (HaveOtherNames(rows[Before], rows[Now]) || HaveOtherFirstNames(rows[Before], rows[Now]))
+        continue; // somebody else has the address now
+      rows[Before].GetFields(before);
+      rows[Now].GetFields(now);
+      for (size_t i = 0; i < columns_.size(); ++i) {
+        const std::string_view former = before[static_cast<size_t>(columns_[i].Fields[Before])],
+                               present = now[static_cast<size_t>(columns_[i].Fields[Now])];
+        changed[i] += !isChanging(i) && former != present && Compared(former) != Compared(present);
+      }
+    }
+    std::vector<TColumn> lasting;
+    for (size_t i = 0; i < columns_.size(); ++i)
+      if (columns_[i].IsName || !isChanging(i)) lasting.push_back(columns_[i]);
+    columns_ = std::move(lasting);
   }
 
   std::vector<std::string_view> ValuesIn(const TRow &row, TList list) const {
@@ -263,8 +278,10 @@ private:
     std::string values = InOneWord(names);
     size_t filled = names.size();
     bool isNamed = !names.empty();
+    std::vector<std::string_view> fields;
+    row.GetFields(fields);
     for (const TColumn &column : columns_) {
-      const std::string_view value = row.GetField(column.Fields[list]);
+      const std::string_view value = fields[static_cast<size_t>(column.Fields[list])];
       AppendCompared(values += '\t', value);
       filled += !value.empty();
       isNamed |= column.IsName && !value.empty();

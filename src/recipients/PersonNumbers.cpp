@@ -1,5 +1,6 @@
 #include "recipients/PersonNumbers.h"
 #include "data/DataContents.h"
+#include "data/TabFields.h"
 #include "recipients/RenewedPeople.h"
 #include "recipients/SameValues.h"
 #include "shared/Charsets.h"
@@ -14,6 +15,8 @@
 #include <unordered_set>
 
 namespace {
+
+constexpr size_t MostColumns = 32; // a bit for each
 
 enum class Numbers { Others, People, Unknown };
 /// What a column numbers, by its name: "id", "KdNr", "CustomerNo", "Numéro client". Numbers of phones and towns say nothing of
@@ -109,8 +112,8 @@ public:
       if (!number.starts_with(TRenewedPeople::NumberIn(table, "")) || TRenewedPeople::IsOfValues(number)) continue;
       const std::string_view column = std::string_view(number).substr(1, TTraits::Letters);
       size_t place = static_cast<size_t>(std::ranges::find(columns_, column) - columns_.begin());
-      if (place == columns_.size() && place < Most) columns_.push_back(column);
-      if (place < Most) people[person.Key] |= 1u << place;
+      if (place == columns_.size() && place < MostColumns) columns_.push_back(column);
+      if (place < MostColumns) people[person.Key] |= 1u << place;
     }
     for (size_t i = 0; i < keys.size(); ++i)
       if (const auto known = people.find(keys[i]); known != people.end()) here_[i] = known->second;
@@ -136,7 +139,6 @@ public:
   }
 
 private:
-  static constexpr size_t Most = 32;
   static bool IsNumber(const std::string &number) { return !number.empty() && !TRenewedPeople::IsOfValues(number); }
   std::string &Rename(std::string &number, size_t column) const {
     return number.replace(1, TTraits::Letters, columns_[column]);
@@ -161,6 +163,33 @@ private:
   const std::vector<std::string_view> &keys_;
   std::vector<std::string_view> columns_;
   std::vector<uint32_t> here_; // of each row
+};
+
+/// One column after the other: a wide list would take minutes if each were looked for from the beginning of its rows.
+class TColumnByColumn {
+public:
+  explicit TColumnByColumn(const std::vector<TRow> &rows) : rows_(rows), rests_(rows.size()) { Begin(); }
+  std::vector<std::string_view> Read(int field) {
+    if (field < at_) Begin();
+    std::vector<std::string_view> values;
+    values.reserve(rests_.size());
+    for (std::string_view &rest : rests_) {
+      const std::string_view value = FieldOfLine(rest, field - at_);
+      rest = value.data() ? std::string_view(value.data(), rest.data() + rest.size()) : std::string_view();
+      values.push_back(value);
+    }
+    at_ = field;
+    return values;
+  }
+
+private:
+  void Begin() {
+    at_ = 0;
+    std::ranges::transform(rows_, rests_.begin(), &TRow::TabLine);
+  }
+  const std::vector<TRow> &rows_;
+  std::vector<std::string_view> rests_; // from this field on
+  int at_ = 0;
 };
 
 /// Whoever has none yet.
@@ -198,13 +227,16 @@ std::vector<TNumbers> NumberColumnsOf(const TAutoUpdateListInfos &infos, size_t 
                                       const TRowsOfTable &people) {
   const size_t count = people.Rows.size();
   std::vector<TNumbers> found{TNumbers(count)};
+  TColumnByColumn columns(people.Rows);
   for (size_t column = 0; column < infos.Mapping.size(); ++column) {
     const int source = static_cast<int>(column), target = filling.FieldOf(source);
     const std::string &name = infos.Mapping[column].Source;
     const Numbers what = WhatIsNumbered(name);
-    if (target == TFilledColumns::None || source == filling.Address() || what == Numbers::Others) continue;
-    std::vector<std::string_view> values;
-    for (const TRow &row : people.Rows) values.push_back(PlainNumber(row.GetField(people.AreAnswer ? source : target)));
+    if (target == TFilledColumns::None || source == filling.Address() || what == Numbers::Others ||
+        (what == Numbers::Unknown && found.size() == MostColumns))
+      continue;
+    std::vector<std::string_view> values = columns.Read(people.AreAnswer ? source : target);
+    std::ranges::transform(values, values.begin(), PlainNumber);
     if (what == Numbers::Unknown && (!std::ranges::all_of(values, LooksLikeNumber) || AreDates(values))) continue;
     const bool isSure = what == Numbers::People || column == 0;
     const size_t filled = count - static_cast<size_t>(std::ranges::count(values, "")), half = count / 2 + 1;

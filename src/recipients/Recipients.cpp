@@ -125,7 +125,7 @@ std::optional<TMarks> TRecipients::MarksBy(unsigned rules) {
       rules & needLists && AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   std::optional<TMarks> marks;
   try {
-    RunLong("qsCheckingAddresses", List().GetCount(),
+    RunLong("qsCheckingAddresses", List(),
             [&, copy = List()](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
   } catch (const EAbort &) {
     return std::nullopt;
@@ -446,11 +446,16 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     const TListHistory::TStep step(History);
     TDataList &list = List();
     list.BeginUpdate();
+    std::vector<std::string_view> fields;
     for (std::string_view lines = rows.Lines; !lines.empty();) {
       const std::vector<std::string> values = TakeValues(lines);
       AddColumnsFor(values, rows.Columns);
       const TRow &row = added.emplace_back(list.InsertLine(index < 0 ? -1 : index++, ""));
-      for (size_t i = 0; i < values.size(); ++i) row.SetField(rows.Columns[i], Trim(values[i]));
+      fields.assign(static_cast<size_t>(list.GetfieldCount()), "");
+      for (size_t i = 0; i < values.size(); ++i)
+        if (const int column = rows.Columns[i]; column >= 0)
+          fields.at(static_cast<size_t>(column)) = TrimView(values[i]);
+      row.SetFields(fields);
       const std::string_view address = row.GetField(list.GetFieldByContent(ContentKind::Email));
       KeepEntered(address);
       SetAddress(campaign_.Reached, list, row, address, PersonOfRow::Same);
@@ -566,7 +571,7 @@ void TRecipients::ReachElsewhere(std::span<const std::string> addresses) {
       reached.ReachElsewhere(list, addresses);
       MeetRecord(reached, list);
     };
-    RunLong("qsCheckingRecipients", list.GetCount(), reach, false);
+    RunLong("qsCheckingRecipients", list, reach, false);
     campaign_.Reached = std::move(reached);
     List() = std::move(list);
   });
@@ -601,7 +606,7 @@ bool TRecipients::SaveList(TEdited before) {
   if (before.List || StateOfFolder(campaign_) != FolderState::There) return true; // with the next save
   bool isSaved = false, isSeen = false;
   TCampaignDocument document = campaign_.Copy();
-  RunLong("qsSavingCampaign", List().GetCount(), [&](TProgress *) { // a long list on another thread, which locks itself
+  RunLong("qsSavingCampaign", List(), [&](TProgress *) { // a long list on another thread, which locks itself
     const TFolderLock lock(document.Folder);
     isSeen = !document.Seen.AreTouched(document.Folder);
     isSaved = isSeen && document.SaveRecipients(ask_);

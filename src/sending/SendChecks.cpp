@@ -587,8 +587,7 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
 }
 
 void TSendChecks::RunLong(bool canStop, const std::function<void(TProgress *)> &work) const {
-  constexpr int longList = 50'000; // shorter ones take a moment only
-  if (session_.Campaign.Recipients.GetCount() < longList) return work(nullptr);
+  if (!session_.Campaign.Recipients.IsLong()) return work(nullptr);
   session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), canStop, [&](TProgress &progress) { work(&progress); });
 }
 

@@ -55,7 +55,6 @@
 namespace {
 
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
-constexpr int LongList = 50'000;               // shorter ones take a moment only
 constexpr int64_t LongFile = 4 << 20;
 
 HitColumns ChoiceOf(TrackingView view) {
@@ -344,8 +343,7 @@ void TResultsPage::ReadResults() {
     counts = CountByLink(results.Hits());
     isOther = !results.IsEmpty() && MarkHits(marked, results.Hits());
   };
-  const bool isLong =
-      marked.GetCount() >= LongList || FileSize(campaign.Folder + CampaignFile::TrackingResults) >= LongFile;
+  const bool isLong = marked.IsLong() || FileSize(campaign.Folder + CampaignFile::TrackingResults) >= LongFile;
   try {
     if (isLong)
       Workspace().Ask.RunWithProgress(Loc("qsActionProgressLoadingTrackingCaption"), false,
@@ -371,7 +369,7 @@ void TResultsPage::ReadResults() {
 /// Takes a second or two for a million hits.
 void TResultsPage::CalculTrackingDate() {
   TDataList &recipients = Workspace().Campaign.Recipients;
-  if (recipients.GetCount() < LongList) return results_.CalculTrackingDate(recipients);
+  if (!recipients.IsLong()) return results_.CalculTrackingDate(recipients);
   TDataList dated = recipients; // windows show the list itself meanwhile
   const bool isDone = ShowWait(Workspace().Ask, [&] {
     results_.CalculTrackingDate(dated);
