@@ -552,12 +552,11 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
   const std::vector<TMailedPerson> listed = TakeListed(mails, folder);
   LeaveOutDeclined(mails.Unproven, request.ApplicationData);
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
-  if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
+  if (!mails.Bounces.empty()) results.Found += AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
   const std::vector<int> again = NameReaders(mails.Leaving, request, progress.Stop());
   AnswerTheirSenders(mails.Leaving);
   BlockLeaving(mails.Leaving, request, results);
-  results.Found += static_cast<int>(mails.Bounces.size() + listed.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
   collected.insert(collected.end(), listed.begin(), listed.end());
   std::vector<int> unproven;
@@ -578,9 +577,8 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
   if (!progress.Stop().stop_requested()) KeepDeclined(mails.Unproven, request.ApplicationData);
   std::vector<TMailedPerson> people;
   for (const TMailFinding &found : bounced) people.push_back(found.Person);
-  if (!people.empty()) AddMailedBounces(folder, people, source);
+  if (!people.empty()) results.Found += AddMailedBounces(folder, people, source);
   if (!complaints.empty()) results.Complaints += AddMailedAbuses(folder, NamePeople(complaints, request), source);
-  results.Found += static_cast<int>(people.size());
   collected.insert(collected.end(), people.begin(), people.end());
 }
 

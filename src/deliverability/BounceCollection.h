@@ -19,7 +19,7 @@
 #include <vector>
 
 struct TBouncesResults {
-  int Examined = 0, Found = 0;
+  int Examined = 0, Found = 0;               // messages; bounces that are new
   std::set<std::string> Unsubscribed = {};   // who asked by mail; people see who it is
   std::set<std::string> UnsubscribedIn = {}; // the names of the blacklists that hold them now
   int Complaints = 0;                        // new ones that mails told of

@@ -139,7 +139,7 @@ TEST_F(BounceCollection, ReadsAMailboxAndDeletesWhatItHasSaved) {
     EXPECT_EQ(kept.Found, 1);
     EXPECT_EQ(peer.Count(), 3);
     const TBouncesResults deleted = Run({.Accounts = {{Setup(peer, apop), true}}});
-    EXPECT_EQ(deleted.Found, 1);
+    EXPECT_EQ(deleted.Found, 0) << "no new one";
     EXPECT_EQ(peer.Count(), 1);
     EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤POP¤|"));
   }
@@ -539,7 +539,7 @@ TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
   sentTo.SaveToFile(disk / "hfeml1.dat");
   for (int time = 0; time < 2; ++time) {
     const TBouncesResults results = Run({.ApplicationData = disk / "", .MessageFolder = disk / "mails/"});
-    EXPECT_EQ(results.Found, 3);
+    EXPECT_EQ(results.Found, time == 0 ? 1 : 0) << "one person, of whom three mails tell";
     EXPECT_EQ(results.Complaints, time == 0 ? 1 : 0);
     EXPECT_THAT(Rows(),
                 UnorderedElementsAre("anne@c.example|¤EML¤K7|", "anne@c.example|¤EML¤K9|", "anne@c.example|¤EML¤|"));
@@ -689,7 +689,7 @@ TEST_F(BounceCollection, WhatProvesNothingBlocksNobodyWithoutAQuestion) {
   EXPECT_EQ(run(true).Found, 2);
   EXPECT_THAT(Rows(), UnorderedElementsAre("best.customer@c.example|¤POP¤K7|", "lost@c.example|¤POP¤|",
                                            "other@c.example|¤POP¤|"));
-  EXPECT_EQ(run(true).Found, 2) << "known now: no further question";
+  EXPECT_EQ(run(true).Found, 0) << "known now: no further question";
   EXPECT_EQ(peer.Count(), 0);
   peer.AddMail("4", complaint);
   EXPECT_EQ(run(false).Complaints, 0);

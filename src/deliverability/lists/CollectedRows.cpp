@@ -116,7 +116,7 @@ bool AddAbuse(TRowsByAddress &abuses, std::string_view line, const TCampaignOfRo
 
 } // namespace
 
-/// `add` says whether a row is new.
+/// `add` says whether an item counts as new.
 template <class TItems, class TAdd>
 static int AddRows(const std::string &path, const TItems &items, const TAdd &add,
                    ReplacedBounces replaced = ReplacedBounces::None) {
@@ -152,7 +152,8 @@ int AddBounceToList(const std::string &folder, const std::vector<std::string> &l
 int AddMailedBounces(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source,
                      ReplacedBounces replaced) {
   const auto add = [source](TRowsByAddress &bounces, const TMailedPerson &person) {
-    return AddMailed(bounces, person, source, "");
+    const bool isNew = IsEmail(person.Address) && bounces.Of(person.Address).empty();
+    return AddMailed(bounces, person, source, "") && isNew;
   };
   return AddRows(folder + ListName::Bounces, people, add, replaced);
 }

@@ -24,7 +24,8 @@ enum class ReplacedBounces { None, Collected, Routing };
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
                     ReplacedBounces replaced = ReplacedBounces::None);
 /// The same for bounces that mails tell of. Mails mostly stay in their mailbox and are read again and again: they keep their
-/// own date, else those of last year would seem to belong to the campaign of today.
+/// own date, else those of last year would seem to belong to the campaign of today. Returns how many addresses were new: one may
+/// have a row for each campaign.
 int AddMailedBounces(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source,
                      ReplacedBounces replaced = ReplacedBounces::None);
 /// Removes the rows of the routing platform, which name a campaign, or those of all other sources. False when the list

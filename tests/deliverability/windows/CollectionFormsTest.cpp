@@ -60,7 +60,7 @@ TEST_F(CollectionForms, FromANewAccountToPeopleWhoAreNotWrittenToAnyMore) {
   });
   person.Then([&](QWidget &form) {
     const auto text = [&form] { return form.findChild<QLabel *>("Report")->text(); };
-    EXPECT_TRUE(WaitUntil([&] { return text().contains("Bounces found: 1"); })) << text().toStdString();
+    EXPECT_TRUE(WaitUntil([&] { return text().contains("New bounces: 1"); })) << text().toStdString();
     EXPECT_EQ(form.findChild<QLabel *>("Report")->textFormat(), Qt::PlainText);
     Click(form, "CloseBut");
     QTimer::singleShot(50, [] { QApplication::activeModalWidget()->close(); });
@@ -107,7 +107,7 @@ TEST_F(CollectionForms, FromTheChosenFoldersOfOutlook) {
   });
   person.Then([&](QWidget &form) {
     const auto text = [&form] { return form.findChild<QLabel *>("Report")->text(); };
-    EXPECT_TRUE(WaitUntil([&] { return text().contains("Bounces found: 2"); })) << text().toStdString();
+    EXPECT_TRUE(WaitUntil([&] { return text().contains("New bounces: 2"); })) << text().toStdString();
     EXPECT_TRUE(text().contains("Messages read: 3")) << text().toStdString();
     Click(form, "CloseBut");
     QTimer::singleShot(50, [] { QApplication::activeModalWidget()->close(); });
