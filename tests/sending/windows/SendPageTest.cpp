@@ -189,6 +189,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Type("Sendwb2", "EditNewAddress", "me@@example");
   Click("Sendwb2", "AddAddress");
   EXPECT_EQ(Property("Sendwb2", "EditNewAddress", "className"), "wrong");
+  EXPECT_EQ(Property("Sendwb2", "WrongAddress", "hidden"), "false");
   Type("Sendwb2", "EditNewAddress", "me@example,org; boss@@example, you@example.org");
   Click("Sendwb2", "AddAddress");
   EXPECT_EQ(campaign().Preferences.TestEmails, "me@example.org;you@example.org");
