@@ -128,17 +128,19 @@ void SkipTitle(std::string_view &text) {
 /// Zeros in front outlive a spreadsheet as a formula: ="0472". Formulas may have failed, or left as texts. Lines without any value are no
 /// recipients.
 void MendRows(TDataList &list) {
-  std::string value;
+  for (TFieldDef &column : list.Fields()) column.FName = std::string(WithoutTextMark(column.FName));
+  std::vector<std::string_view> fields;
   for (const TRow row : list.Rows()) {
     const std::string_view line = row.TabLine();
-    const bool mayHave = line.find("=\"") != line.npos || line.find('#') != line.npos ||
-                         line.find("Err") != line.npos || line.find('\'') != line.npos;
-    for (int field = 0; mayHave && field < row.GetfieldCount(); ++field) {
-      value = row.GetField(field);
-      if (value.size() > 2 && value.starts_with("=\"") && value.ends_with('"'))
-        row.SetField(field, value.substr(2, value.size() - 3));
-      else if (IsSheetError(value)) row.SetField(field, "");
-      else if (value.starts_with('\'') && MayActInSheets(value)) row.SetField(field, value.substr(1));
+    if (line.find("=\"") != line.npos || line.find('#') != line.npos || line.find("Err") != line.npos ||
+        line.find('\'') != line.npos) {
+      row.GetFields(fields);
+      for (std::string_view &value : fields)
+        if (value.size() > 2 && value.starts_with("=\"") && value.ends_with('"'))
+          value = value.substr(2, value.size() - 3);
+        else if (IsSheetError(value)) value = "";
+        else value = WithoutTextMark(value);
+      row.SetFields(fields);
     }
     if (row.IsEmpty()) row.SetFlag(RowFlag::ToDelete, true);
   }

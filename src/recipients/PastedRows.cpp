@@ -5,6 +5,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/ListImport.h"
 #include "shared/Emails.h"
+#include "shared/SheetFormulas.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -61,8 +62,8 @@ std::string TextForSpreadsheet(const std::vector<TRow> &rows, const std::vector<
     if (&row != rows.data()) text += "\r\n";
     for (const int column : columns) {
       if (column != columns.front()) text += '\t';
-      const std::string_view value = row.GetField(column);
-      text += value.starts_with('"') ? '"' + Replace(value, "\"", "\"\"") + '"' : std::string(value);
+      const std::string value = AsTextInSheets(row.GetField(column));
+      text += value.starts_with('"') ? '"' + Replace(value, "\"", "\"\"") + '"' : value;
     }
   }
   return text;
@@ -74,11 +75,12 @@ std::string TextOfSpreadsheet(std::string text) {
   size_t taken = 0;
   text.resize(TListParser(format).Parse(text.data(), text.size(), true, taken));
   std::erase_if(text, [](char c) { return TrimCtrlChars({&c, 1}).empty() && c != '\t' && c != '\r' && c != '\n'; });
-  if (text.find('#') == text.npos && text.find("Err") == text.npos) return text;
+  if (text.find_first_of("#'") == text.npos && text.find("Err") == text.npos) return text;
   std::string cells;
   for (size_t at = 0; at <= text.size();) {
     const size_t end = std::min(text.find_first_of("\t\r\n", at), text.size());
-    if (const std::string_view cell = std::string_view(text).substr(at, end - at); !IsSheetError(cell)) cells += cell;
+    if (const std::string_view cell = std::string_view(text).substr(at, end - at); !IsSheetError(cell))
+      cells += WithoutTextMark(cell);
     if (end < text.size()) cells += text[end];
     at = end + 1;
   }

@@ -558,13 +558,14 @@ TEST_F(Recipients, PeopleWithoutHeadingsBeginInTheChosenColumn) {
 TEST_F(Recipients, TextThatWasCopiedFillsTheSameColumnsAgain) {
   Open("Chef\tEmail\tNote\tEnvoyé\r\nboss@x.example\ta@x.example\t\t1\r\n\tb@x.example\t\t\r\n");
   List().Get(0).SetField(Field("Note"), "\"Ann\", 5\"");
+  List().Get(1).SetField(Field("Note"), "=b(1)");
   const std::vector<int> shown = {Field("Chef"), Field("Email"), Field("Note")};
   const std::string text = TextForSpreadsheet({List().Get(0), List().Get(1)}, shown);
-  EXPECT_EQ(text, "boss@x.example\ta@x.example\t\"\"\"Ann\"\", 5\"\"\"\r\n\tb@x.example\t");
+  EXPECT_EQ(text, "boss@x.example\ta@x.example\t\"\"\"Ann\"\", 5\"\"\"\r\n\tb@x.example\t'=b(1)");
   recipients.InsertLines(-1, RowsOfSpreadsheet(TextOfSpreadsheet(text), shown, List()));
   EXPECT_THAT(Values("Chef"), ElementsAre("boss@x.example", "", "boss@x.example", ""));
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "a@x.example", "b@x.example"));
-  EXPECT_THAT(Values("Note"), ElementsAre("\"Ann\", 5\"", "", "\"Ann\", 5\"", ""));
+  EXPECT_THAT(Values("Note"), ElementsAre("\"Ann\", 5\"", "=b(1)", "\"Ann\", 5\"", "=b(1)"));
 }
 
 TEST_F(Recipients, CopiedRowsFindTheirColumnsAfterOthersCame) {
@@ -852,6 +853,21 @@ TEST_F(Recipients, AThousandColumnsAreAddedAndPairedInAMoment) {
     EXPECT_EQ(recipients.Complete(Imported(header + "\n" + who + "@x.example" + Replace(column, "V", "") + "d\n")), 1);
   EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
   EXPECT_THAT(Values(column.substr(1)), ElementsAre("", "d", "d"));
+}
+
+TEST_F(Recipients, AWideListIsRenewedInAMoment) {
+  std::string list = "Email";
+  for (int column = 0; column < 999; ++column) list += ";C" + std::to_string(column);
+  for (int row = 0; row < 1000; ++row) {
+    list += "\np" + std::to_string(row) + "@x.example";
+    for (int column = 0; column < 999; ++column) list += ";" + std::to_string(row) + "." + std::to_string(column);
+  }
+  Open("Email\r\n");
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(recipients.ReplaceWith(Imported(list)), 1000);
+  EXPECT_EQ(recipients.Complete(Imported(list)), 1000);
+  EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC)
+      << "a minute when each value is looked for from the row's beginning";
 }
 
 TEST_F(Recipients, ColumnsArePairedHoweverTheirNamesAreWritten) {

@@ -75,19 +75,14 @@ bool TPluginText::CopyOldFile() {
   return length > 0;
 }
 
-void TPluginText::AddRecord(std::span<const std::string_view> values) {
-  if (std::ranges::none_of(values, MayActInSheets)) return AddRecord(values, options_.Quotes);
-  std::vector<std::string> texts;
-  for (const std::string_view value : values) texts.push_back((MayActInSheets(value) ? "'" : "") + std::string(value));
-  AddRecord(std::vector<std::string_view>(texts.begin(), texts.end()), options_.Quotes);
-}
+void TPluginText::AddRecord(std::span<const std::string_view> values) { AddRecord(values, options_.Quotes); }
 
 void TPluginText::AddRecord(std::span<const std::string_view> values, QuoteStyle quotes) {
   bool isFirst = true;
   for (const std::string_view value : values) {
     if (!isFirst) AddText(columnSeparator_);
     isFirst = false;
-    AddValue(value, quotes);
+    MayActInSheets(value) ? AddValue(AsTextInSheets(value), quotes) : AddValue(value, quotes);
   }
   AddText(rowSeparator_);
   if (text_.size() >= Together) WriteLines();

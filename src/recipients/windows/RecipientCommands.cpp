@@ -11,6 +11,7 @@
 #include "shared/Acts.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
+#include "shared/SheetFormulas.h"
 #include "shared/Strings.h"
 #include "ui/ClipboardOwner.h"
 #include "ui/Icons.h"
@@ -258,7 +259,7 @@ void TRecipientCommands::DVDoCopy() {
     data->setText(QString::fromStdString(TextForSpreadsheet(chosen, Grid().ShownFields())));
     data->setData(RowsFormat, QByteArray::fromStdString(rows));
   } else if (const TCol *col = Grid().GetSelectedCol()) {
-    data->setText(QString::fromStdString(std::string(Grid().GetCurrentRow().GetField(col->Field))));
+    data->setText(QString::fromStdString(AsTextInSheets(Grid().GetCurrentRow().GetField(col->Field))));
   }
   QApplication::clipboard()->setMimeData(data);
 }
@@ -288,7 +289,8 @@ void TRecipientCommands::DVDoPaste() {
   if (!data) return;
   if (data->hasFormat(RowsFormat)) return PasteRecipients(data->data(RowsFormat).toStdString());
   std::string text = data->text().toStdString();
-  if (!QApplication::clipboard()->ownsClipboard()) text = TextOfSpreadsheet(std::move(text));
+  text = QApplication::clipboard()->ownsClipboard() ? std::string(WithoutTextMark(text))
+                                                    : TextOfSpreadsheet(std::move(text));
   if (TrimView(text).empty()) return;
   const bool mayBeMailboxes = std::count(text.begin(), text.end(), '@') > 1;
   try {

@@ -88,13 +88,16 @@ TEST_F(DataExport, FormulasThatActLeaveAsTexts) {
   table = {};
   table.InsertColumn(-1, FieldType::Str, ContentKind::None, "Nom");
   for (const char *value : {"=cmd|'/C calc'!A0", "@SUM(1)", "-HYPERLINK (\"http://x.example\")", "'=a|b",
-                            "+49 (0)30 12", "-", "=1+1", "@anna", "O'Neil (Bob)"})
+                            "+49 (0)30 12", "-", "=1+1", "@anna", "O'Neil (Bob)", "='http://x.example/x.csv'#$x.A1",
+                            "='\\\\x.example\\[x.xlsx]S'!A1", "=[x.xlsx]S!A1", "- l'or !"})
     table.AddLine(value);
-  columns = {{0, "Nom"}};
-  ASSERT_TRUE(Export(ExportFormat::Csv, {}, {0, 1, 2, 3, 4, 5, 6, 7, 8}));
-  EXPECT_EQ(Written(),
-            "Nom\r\n'=cmd|'/C calc'!A0\r\n'@SUM(1)\r\n\"'-HYPERLINK (\"\"http://x.example\"\")\"\r\n''=a|b\r\n"
-            "+49 (0)30 12\r\n-\r\n=1+1\r\n@anna\r\nO'Neil (Bob)\r\n");
+  columns = {{0, "=HYPERLINK(A2)"}};
+  ASSERT_TRUE(Export(ExportFormat::Csv, {}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
+  EXPECT_EQ(
+      Written(),
+      "'=HYPERLINK(A2)\r\n'=cmd|'/C calc'!A0\r\n'@SUM(1)\r\n\"'-HYPERLINK (\"\"http://x.example\"\")\"\r\n''=a|b\r\n"
+      "+49 (0)30 12\r\n-\r\n=1+1\r\n@anna\r\nO'Neil (Bob)\r\n"
+      "'='http://x.example/x.csv'#$x.A1\r\n'='\\\\x.example\\[x.xlsx]S'!A1\r\n'=[x.xlsx]S!A1\r\n- l'or !\r\n");
 }
 
 TEST_F(DataExport, AddressesLeaveAsPeopleWriteThem) {
