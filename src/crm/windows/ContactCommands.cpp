@@ -13,6 +13,7 @@
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
+#include "shared/SheetFormulas.h"
 #include "ui/ClipboardOwner.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
@@ -26,6 +27,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QMenu>
+#include <string>
 #include <utility>
 
 TContactCommands::TContactCommands(QWidget &window, TWorkspace &workspace, TCRM &crm, TCrmGroups &groups,
@@ -75,13 +77,13 @@ void TContactCommands::AddContactCommands() {
   Add("AcCopy", "copy", [this] {
     if (const TCol *col = grid_.GetSelectedCol())
       QApplication::clipboard()->setText(
-          QString::fromStdString(std::string(grid_.GetCurrentRow().GetField(col->Field))));
+          QString::fromStdString(AsTextInSheets(grid_.GetCurrentRow().GetField(col->Field))));
   });
   Add("AcPaste", "clipboard", [this] {
     const TCol *col = grid_.GetSelectedCol();
     const std::string text = ClipboardAnswers() ? QApplication::clipboard()->text().toStdString() : "";
     if (col && !text.empty() && grid_.FieldOf(*col) != ContactField::Group) // a picture, say, empties no cell
-      grid_.SetCellText(*col, grid_.GetSelectedRow(), text);
+      grid_.SetCellText(*col, grid_.GetSelectedRow(), std::string(WithoutTextMark(text)));
     emit ContactChanged();
   });
   for (const auto &[name, key] : {std::pair("AcCopy", QKeySequence::Copy), {"AcPaste", QKeySequence::Paste}}) {
