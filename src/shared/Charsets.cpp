@@ -29,7 +29,7 @@ std::string ConverterName(int codePage) {
       {50222, "iso-2022-jp"},     {50225, "iso-2022-kr"},    {50227, "iso-2022-cn"},
       {50229, "iso-2022-cn-ext"}, {51932, "euc-jp"},         {51936, "gb2312"},
       {51949, "euc-kr"},          {52936, "hz-gb-2312"},     {54936, "gb18030"},
-      {65000, "utf-7"},           {Utf8CodePage, "utf-8"}};
+      {65000, "utf-7"},           {12000, "UTF-32LE"},       {Utf8CodePage, "utf-8"}};
   for (const auto &[number, name] : names)
     if (number == codePage) return name;
   if (codePage > 28590 && codePage <= 28606) return "iso-8859-" + std::to_string(codePage - 28590);

@@ -17,14 +17,16 @@ namespace {
 
 constexpr const char *OldCharsets[] = {"macintosh", "ibm850"}; // of files only: no message is written in them
 constexpr size_t guessedBytes = 20000;
-constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201;
+constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201, Utf32CodePage = 12000;
 
 struct TMark {
   std::string_view bytes;
   int codePage;
 };
-constexpr TMark ByteOrderMarks[] = {
-    {"\xEF\xBB\xBF", Utf8CodePage}, {"\xFF\xFE", Utf16CodePage}, {"\xFE\xFF", Utf16BigEndianCodePage}};
+constexpr TMark ByteOrderMarks[] = {{"\xEF\xBB\xBF", Utf8CodePage},
+                                    {{"\xFF\xFE\0\0", 4}, Utf32CodePage}, // begins as the next one
+                                    {"\xFF\xFE", Utf16CodePage},
+                                    {"\xFE\xFF", Utf16BigEndianCodePage}};
 
 // What the first META tag with a charset says, -1 without one.
 int CodePageOfPage(std::string_view html) {

@@ -35,6 +35,8 @@ const TForeignList Lists[] = {
      "Email|Note\na@x.example|Call her soon\nb@x.example|No"},
     {"spreadsheet, Unicode text", "\xFF\xFE" + EncodeText("Nom\tEmail\r\nŁukasz\tl@x.example\r\n", 1200),
      "Nom|Email\nŁukasz|l@x.example"},
+    {"database, UTF-32", std::string("\xFF\xFE\0\0", 4) + EncodeText("Email;Nom\r\nl@x.example;Łukasz\r\n", 12000),
+     "Email|Nom\nl@x.example|Łukasz"},
     {"spreadsheet, header with line breaks", "\"Adresse\ne-mail\";\"Code\npostal\"\r\na@x.example;01000\r\n",
      "Email|Code_postal\na@x.example|01000"},
     {"spreadsheet, sep= line and a formula", "sep=;\r\nTel;Email\r\n=\"0472\";a@x.example\r\n",
