@@ -4,7 +4,8 @@
 // "Recipients/Deleted.txt" has a line for each: the key, and behind a tab the address that the campaign was sent from then. An
 // agency copies it for another customer, whose archive tells nothing of these. The file of an older program names no sender.
 //
-// Whom somebody has deleted there himself has a second line, with "!" before the key: a list that brings him back asks first.
+// Whom somebody has deleted there himself, or whose address he has emptied, has a second line, with "!" before the key: a list that
+// brings him back asks first.
 #pragma once
 #include "data/RowList.h"
 #include <set>

@@ -148,6 +148,15 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     marking_ = answer.Lists;
     return std::shared_ptr<const void>(this, [this](const void *) { marking_.reset(); });
   };
+  marks.Block = [this](const std::vector<std::string> &people) {
+    try {
+      Block(people);
+      return true;
+    } catch (const ETovarelle &error) {
+      Tell(error.what(), Picture::Error);
+      return false;
+    }
+  };
   marks.IsInBlackList = [this](std::string_view address) { return marking_->IsInBlackList(address); };
   marks.IsInBounceList = [this](std::string_view address) { return marking_->IsInBounceList(address); };
   marks.IsInAbusesList = [this](std::string_view address) { return marking_->IsInAbusesList(address); };
@@ -743,11 +752,16 @@ bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
   if (!act) throw EAbort();
   if (act == "qsRowRefusalsOther") return KeepOtherColumns(Pool.Folder(), refusals), false;
   if (act == "qsRowRefusalsSend") return writtenToNow_.insert(refusals.begin(), refusals.end()), false;
+  Block(people);
+  return true;
+}
+
+/// They have said no to whoever sends the open campaign. Throws ETovarelle.
+void TBlacklists::Block(const std::vector<std::string> &people) {
   for (const std::string &path : ListsForNo(Pool.Folder(), Pool.Selection())) AddToBlacklist(path, people);
   if (const std::string &sender = session_.Campaign.Content.HeaderInfos.FromMail; IsEmail(Trim(sender)))
     KeepSaidNoTo(Pool.Folder(), PlaceOfCompany(sender), {people.begin(), people.end()});
   ReadChangedFiles();
-  return true;
 }
 
 void TBlacklists::ReadLists(int64_t bytes, const std::function<void()> &read) {

@@ -175,6 +175,7 @@ private:
   std::string SettleBeforeSend(std::vector<TAlikePerson> &alike);
   bool AskOpenQuestions(const std::vector<TRecipients::TMoved> &moved, const TMovedPeople &met);
   bool BlockRowRefusals(const TRowlists &lists);
+  void Block(const std::vector<std::string> &people);
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
   void LeaveOutUnsaved(const std::string &path, std::vector<std::string> &lost) const;

@@ -385,7 +385,7 @@ int TIncomingLists::Complete(TImportedList imported) {
       imported.Beside = FirstAddressesOf(source, list, corrected);
       CorrectAddresses(source, progress, &corrected);
     });
-    if (!SettleDeleted(imported)) return -1;
+    if (!SettleDeleted(imported, List())) return -1;
     if (!imported.NeedsAddress) // contacts say it themselves
       FindMoved(imported, AllStay);
     KnowBeside(imported);
@@ -479,7 +479,7 @@ void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
 }
 
 /// Whom somebody has deleted here himself doesn't come back unseen. False when nobody is to come in, or the person doesn't say.
-bool TIncomingLists::SettleDeleted(TImportedList &imported) {
+bool TIncomingLists::SettleDeleted(TImportedList &imported, const TDataList &before) {
   TDeletedKeys deleted = PeopleLeftOut(campaign_.Folder);
   const std::string company = CompanyOf(Trim(campaign_.Content.HeaderInfos.FromMail));
   std::erase_if(deleted, [&](const auto &person) { // an agency's copy: who has said no to one hasn't to another
@@ -489,7 +489,7 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported) {
   TDataList &list = imported.List;
   std::vector<std::string> people, names;
   std::vector<TRow> rows;
-  RunLong("qsCorrectingAddresses", list, [&, before = List()](TProgress *) {
+  RunLong("qsCorrectingAddresses", list, [&, before = before](TProgress *) {
     std::unordered_set<std::string_view> keys;
     for (const auto &[key, sender] : deleted) keys.insert(key);
     std::unordered_set<std::string> present; // typed again, say
@@ -511,7 +511,7 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported) {
       }
   });
   const bool isWhole = std::ssize(rows) == list.GetCount();
-  if (people.empty() || (isWhole && !List().GetCount())) return true; // the list comes anew
+  if (people.empty() || (isWhole && !before.GetCount())) return true; // the list comes anew
   const TAct act = AskAct(ask_, {.text = LocFormat("qsDeletedReturn", names.size(), AllNamesOf(names)),
                                  .caption = Loc("qsDialogCaptionAttention"),
                                  .acts = {"qsDeletedStayOut", "qsDeletedComeBack"}});
@@ -542,16 +542,41 @@ static bool HasItThere(const TNamesake &person, const TReachedPeople &reached, c
   return reached.HasReceived(person.Key) && !reached.Has(KeyOfAddress(person.Address, list));
 }
 
-bool TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow> &added) {
-  if (campaign_.Reached.Count() == 0 || added.empty()) return true;
+std::vector<TRow> TIncomingLists::SettleAdded(const TDataList &before, const std::vector<TRow> &added,
+                                              bool areFromHere) {
   TImportedList rows{.List = List()};
   rows.List.Clear();
-  for (const TRow &row : added) rows.List.AddLine(row.TabLine());
+  std::vector<TRow> copies, unwanted;
+  const int email = List().GetFieldByContent(ContentKind::Email);
+  for (const TRow &row : added) {
+    copies.push_back(rows.List.AddLine(row.TabLine()));
+    if (email >= 0) copies.back().SetField(email, CorrectEmail(row.GetField(email)));
+  }
+  if (!areFromHere && !added.empty() && !SettleDeleted(rows, before)) return added;
+  for (size_t i = 0; i < added.size(); ++i)
+    if (!copies[i]) unwanted.push_back(added[i]);
+  if (campaign_.Reached.Count() == 0 || added.empty()) return unwanted;
   RunLong("qsCorrectingAddresses", before,
           [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List, {}, AllStay); });
   std::erase_if(rows.Namesakes,
                 [&](const TNamesake &person) { return !HasItThere(person, campaign_.Reached, List()); });
-  return SettleNamesakes(std::move(rows.Namesakes));
+  return SettleNamesakes(std::move(rows.Namesakes)) ? unwanted : added;
+}
+
+std::optional<std::set<std::string>> TIncomingLists::SettlePasted(const std::vector<std::string> &addresses) {
+  std::set<std::string> leftOut;
+  if (addresses.size() < 2) return leftOut; // chosen by the person himself
+  TImportedList rows{.List = List()};
+  rows.List.Clear();
+  std::vector<TRow> copies;
+  for (const std::string &address : addresses) {
+    copies.push_back(rows.List.AddLine(""));
+    copies.back().SetField(List().GetFieldByContent(ContentKind::Email), CorrectEmail(address));
+  }
+  if (!SettleDeleted(rows, List()) && rows.LeftOut.empty()) return std::nullopt;
+  for (size_t i = 0; i < addresses.size(); ++i)
+    if (!copies[i]) leftOut.insert(addresses[i]);
+  return leftOut;
 }
 
 bool TIncomingLists::SettleNamesakes(std::vector<TNamesake> people) {
@@ -867,6 +892,7 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
     settings.AutoUpdate.clear();
     for (const TFetchedTable &table : tables) settings.AutoUpdate.push_back(table.Infos);
   });
+  ForgetReturned(); // the tables know addresses for empty cells
   campaign_.SetDirty(true);
   if (!moved.empty()) emit PeopleMoved(moved);
   if (!beside.Again.empty()) emit PeopleAtBoth(beside.Again);
@@ -975,7 +1001,7 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
     ShareSentFlags(list);
     MarkUnusableAddresses(list);
   });
-  if (!SettleDeleted(imported)) return false;
+  if (!SettleDeleted(imported, List())) return false;
   FindMoved(imported);
   KnowBeside(imported);
   if (!imported.ComesWithMessage && !AskAboutForeignFlags(list)) return false;

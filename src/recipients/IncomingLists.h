@@ -15,6 +15,7 @@
 #include <QObject>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -68,8 +69,13 @@ signals:
   void DestFileChanged();
 
 protected:
-  /// Rows that were pasted may be of people who have the campaign at another address. False when the person doesn't say.
-  bool SettleAdded(const TDataList &before, const std::vector<TRow> &added);
+  /// Rows that were pasted may be of people who were deleted here, or who have the campaign at another address. Those that go
+  /// again: all of them when the person doesn't say.
+  std::vector<TRow> SettleAdded(const TDataList &before, const std::vector<TRow> &added, bool areFromHere);
+  /// The same for addresses that are about to be pasted over others: those that stay out. None when the person doesn't say.
+  std::optional<std::set<std::string>> SettlePasted(const std::vector<std::string> &addresses);
+  /// `before`: the list without them.
+  bool SettleDeleted(TImportedList &imported, const TDataList &before);
   /// Who gets nothing because of it, for people; empty without any. With nobody there it asks nothing.
   std::string Renew(std::vector<TFetchedTable> tables, const TMayGo &mayGo = {}, bool isPersonHere = false);
   /// Behind a wait window when this list or the campaign's is long.
@@ -87,7 +93,6 @@ private:
   /// False when the person gave up, and then this list stays.
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
-  bool SettleDeleted(TImportedList &imported);
   void ForgetReturned();
   void FindMoved(TImportedList &imported, const TStays &stays = {});
   bool SettleReturned(TDataList &renewed, const std::vector<std::string> &people, bool isPersonHere);

@@ -48,7 +48,7 @@ bool AreWholeRows(const std::vector<std::string> &values, const TDataList &list)
 
 TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign,
                            TDataList &list) {
-  TPastedRows rows{std::string(lines), {}};
+  TPastedRows rows{std::string(lines), {}, isSameCampaign};
   for (const std::string &caption : captions) {
     const int field = ColumnNamed(caption, list);
     rows.Columns.push_back(isSameCampaign ? field : IfNotOwn(field, list));
@@ -93,7 +93,7 @@ bool HoldPeople(std::string_view cells) {
 }
 
 TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list, int chosen) {
-  TPastedRows rows{std::move(lines), std::move(shown)};
+  TPastedRows rows{.Lines = std::move(lines), .Columns = std::move(shown)};
   const std::string first = rows.Lines.substr(0, rows.Lines.find('\n'));
   const std::vector<std::string> values = StringToList(first, '\t');
   const auto address = std::find_if(values.begin(), values.end(), HasAddress);

@@ -9,6 +9,7 @@
 struct TPastedRows {
   std::string Lines;        // tabs between the values
   std::vector<int> Columns; // for each value, -1 for one that isn't wanted; further values get new columns
+  bool AreFromHere = false; // cut or copied in this list, or typed: whoever was deleted may come back with them
 };
 
 /// Rows of a campaign's list. Of `captions` those that the list lacks are added. What the program itself noted about

@@ -47,6 +47,8 @@ struct TAddressLists {
   THas IsInBlackList, IsInBounceList, IsInAbusesList;
   /// Called before a pass, which may run on another thread; what it returns is held until the pass has ended.
   std::function<std::shared_ptr<const void>()> Prepare;
+  /// These want no more messages, of whatever campaign. False when that couldn't be written down, which the person knows then.
+  std::function<bool(const std::vector<std::string> &people)> Block;
   unsigned UsableRules() const;
 };
 

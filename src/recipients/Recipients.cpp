@@ -38,6 +38,13 @@ std::vector<std::string> TakeValues(std::string_view &lines) {
   return StringToList(line, '\t');
 }
 
+/// Beside a note, too, and with a slip that the next correction mends.
+std::vector<std::string> AddressesIn(std::string_view cell) {
+  if (std::string address = CorrectEmail(cell); IsEmail(address)) return {std::move(address)};
+  std::vector<std::string> several = SeveralEmails(cell);
+  return several.empty() ? EmailsBesideNote(cell) : several;
+}
+
 std::string NumberToDelete(const std::vector<TRow> &rows) {
   return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size()));
 }
@@ -65,6 +72,7 @@ TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : TIncomingLists(campai
     SetCurrent({});
     emit DestFileChanged();
   });
+  connect(this, &TRecipients::DestFileChanged, this, [this] { emptied_.clear(); });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (!(changes & TMessageContent::LinksChanged) || !campaign_.IsOpen()) return;
     History.Follow([this] { FollowLinks(); });
@@ -93,7 +101,7 @@ void TRecipients::OfferToClean() {
   if (unaddressed) found += "||" + LocFormat("qsDeleteUnaddressed", static_cast<int>(unaddressed));
   if (markedCopies_) found += "||" + LocFormat("qsDeleteCopies", markedCopies_);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
-  const bool isWanted = !marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked");
+  const bool isWanted = !marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked", false);
   const TListHistory::TStep step(History);
   if (isWanted && markedCopies_) KeepValuesOfCopies(List(), marked);
   if (isWanted) Delete(marked);
@@ -168,8 +176,9 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::vector<TRow> rows = view.MarkedRows();
   if (rows.empty()) return false;
   const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) : "";
-  if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
-  if (!markedCopies_) return DeletePeople(rows);
+  const TAct act = MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked", !markedCopies_);
+  if (!act) return false;
+  if (!markedCopies_) return DeletePeople(rows, act == "qsDeleteAndBlock");
   const TListHistory::TStep step(History, LeftOut());
   KeepValuesOfCopies(List(), rows);
   LeaveOutDeleted(rows);
@@ -191,16 +200,25 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
   const bool areReached = std::ranges::any_of(rows, [](const TRow &row) { return IsSent(row); });
   const bool matters = areReached || TSendRecord::IsInUse(campaign_.RecordPlaces()) ||
                        (rows.size() > 1 && asking == Asking::WhenItMatters);
-  if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
-    return false;
-  return DeletePeople(rows);
+  TAct act = "qsdestroy";
+  if (matters || asking == Asking::Always)
+    act = MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection", true);
+  return act && DeletePeople(rows, act == "qsDeleteAndBlock");
 }
 
-bool TRecipients::DeletePeople(std::vector<TRow> rows) {
-  if (const std::vector<TRow> others = OtherRowsOf(rows); !others.empty()) {
+bool TRecipients::DeletePeople(std::vector<TRow> rows, bool blocks) {
+  const std::vector<TRow> others = OtherRowsOf(rows);
+  const std::vector<size_t> before = PeopleOf(rows);
+  if (blocks) {
+    std::vector<std::string> people;
+    for (const TRow &row : rows)
+      std::ranges::move(AddressesIn(row.GetField(List().GetFieldByContent(ContentKind::Email))),
+                        std::back_inserter(people));
+    if (!AddressLists.Block(people) || PeopleOf(rows) != before) return false;
+    rows.insert(rows.end(), others.begin(), others.end());
+  } else if (!others.empty()) {
     std::set<std::string> people;
     for (const TRow &row : others) people.emplace(row.GetField(List().GetFieldByContent(ContentKind::Email)));
-    const std::vector<size_t> before = PeopleOf(rows);
     const TAct act =
         AskAct(ask_, {.text = LocFormat("qsDeleteOtherRows", NamesOf(std::vector(people.begin(), people.end()))),
                       .caption = Loc("qsDialogCaptionAttention"),
@@ -213,13 +231,6 @@ bool TRecipients::DeletePeople(std::vector<TRow> rows) {
   LeaveOutDeleted(rows);
   Delete(rows);
   return true;
-}
-
-/// Beside a note, too.
-static std::vector<std::string> AddressesIn(std::string_view cell) {
-  if (cell = TrimView(cell); IsEmail(cell)) return {std::string(cell)};
-  std::vector<std::string> several = SeveralEmails(cell);
-  return several.empty() ? EmailsBesideNote(cell) : several;
 }
 
 /// The next list asks before it brings them back. Not who stays in another row, and nobody when the whole list goes: it may come
@@ -260,8 +271,14 @@ std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const 
   return others;
 }
 
-/// `which` tells whom it is about. Enter means No.
-bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
+/// `which` tells whom it is about. Enter means No. People who were chosen `byHand` may have said no: "qsDeleteAndBlock".
+TAct TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent,
+                            bool byHand) {
+  constexpr std::ptrdiff_t few = 20;
+  const int email = List().GetFieldByContent(ContentKind::Email);
+  const bool canBlock =
+      byHand && AddressLists.Block && std::ssize(rows) <= few && std::ssize(rows) < List().GetCount() &&
+      std::ranges::any_of(rows, [&](const TRow &row) { return !AddressesIn(row.GetField(email)).empty(); });
   const int sent = List().GetFieldByContent(ContentKind::Sent), md5 = List().GetFieldByContent(ContentKind::Md5);
   std::set<std::string, std::less<>> received; // keys
   for (const TRow &row : rows) {
@@ -271,17 +288,21 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
   }
   if (!received.empty() && markedCopies_) // of copies one row stays
     for (const TRow &row : OtherRowsOf(rows)) received.erase(std::string(row.GetField(md5)));
-  const char *question = received.empty() ? "qsDeleteThem" : questionIfSent;
+  const char *sentence = received.empty() ? "qsDeleteThem" : questionIfSent;
   const bool isBeingSent = TSendRecord::IsInUse(campaign_.RecordPlaces()); // by a colleague, with the list as it was
-  const std::string about = which + (isBeingSent ? "||" + Loc("qsDeleteWhileSent") : "");
-  const char *const between = about.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
+  const std::string about =
+      which + (canBlock ? "|" + Loc("qsDeleteHereOnly") : "") + (isBeingSent ? "||" + Loc("qsDeleteWhileSent") : "");
+  const char *const between = about.find('|') == std::string::npos ? "|" : "||"; // below several lines
   const std::vector<size_t> people = PeopleOf(rows);
-  const bool isWanted = AskAct(ask_, {.text = about + between + Loc(question),
-                                      .caption = Loc("qsDialogCaptionAttention"),
-                                      .acts = {"qsdestroy"},
-                                      .destroys = true})
-                            .has_value();
-  return isWanted && PeopleOf(rows) == people;
+  const TActQuestion question{.text = about + between + Loc(sentence),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  TQuestion box = BoxOf(question);
+  if (canBlock) box.buttons |= Buttons::Abort, box.buttonCaptions += "\r\nAbortBut=qsDeleteAndBlock";
+  const TAnswer answer = ask_.Ask(box);
+  const TAct act = answer.button == Modal::Abort && !answer.closed ? "qsDeleteAndBlock" : ActOf(question, answer);
+  return PeopleOf(rows) == people ? act : std::nullopt;
 }
 
 void TRecipients::Delete(const std::vector<TRow> &rows) {
@@ -341,12 +362,22 @@ void TRecipients::FollowReached() {
 }
 
 void TRecipients::TypeInto(const TRow &row, int field, std::string_view text) {
-  const TListHistory::TStep step(History, TListHistory::CellOf(row, field));
+  const TListHistory::TStep step(History, TListHistory::CellOf(row, field), BesideCell(field));
   SetCell(row, field, text);
 }
 
 void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
-  const TListHistory::TStep step(History);
+  const TListHistory::TStep step(History, BesideCell(field));
+  TEmptied emptied;
+  PutIntoCell(row, field, text, emptied);
+  LeaveOutEmptied(emptied);
+}
+
+TListHistory::TBeside TRecipients::BesideCell(int field) {
+  return List().GetFieldContent(field) == ContentKind::Email ? LeftOut() : TListHistory::TBeside();
+}
+
+void TRecipients::PutIntoCell(const TRow &row, int field, std::string_view text, TEmptied &emptied) {
   std::string value = Trim(text);
   const ContentKind kind = List().GetFieldContent(field);
   if (kind == ContentKind::Greeting) {
@@ -355,9 +386,29 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
   }
   if (kind != ContentKind::Email) return row.SetField(field, value);
   if (row.IsEmptyField(field)) KeepEntered(value);
-  NoteMoved(row, std::string(row.GetField(field)), value);
+  const std::string former(row.GetField(field)), first = NoteMoved(row, former, value);
+  if (!AddressesIn(value).empty()) {
+    if (const auto back = emptied_.extract(row.Id())) emptied.Back.insert(back.mapped().begin(), back.mapped().end());
+  } else if (!AddressesIn(former).empty()) {
+    std::set<std::string> &keys = emptied_[row.Id()];
+    for (const std::string &cell : {former, first}) // letter by letter, little of it may be left
+      for (const std::string &address : AddressesIn(cell)) keys.insert(lowercaseStringToMd5(address));
+    emptied.Out.insert(keys.begin(), keys.end());
+  }
   SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
   emit PersonChanged();
+}
+
+/// Whoever loses his address is left out as if his row was deleted, until the cell has one again. Nobody when the whole column is
+/// emptied: it may come anew.
+void TRecipients::LeaveOutEmptied(const TEmptied &emptied) {
+  if (emptied.Out.empty() && emptied.Back.empty()) return;
+  const int email = List().GetFieldByContent(ContentKind::Email);
+  if (!CountWhere(List().Rows(), [email](const TRow &row) { return !row.IsEmptyField(email); })) return;
+  TDeletedKeys all = PeopleLeftOut(campaign_.Folder);
+  std::erase_if(all, [&](const auto &person) { return emptied.Back.contains(person.first); });
+  for (const std::string &key : emptied.Out) all.emplace(key, Trim(campaign_.Content.HeaderInfos.FromMail));
+  SetPeopleLeftOut(campaign_.Folder, all);
 }
 
 /// The databases that renew the list may name him, too, and one day no more.
@@ -366,13 +417,14 @@ void TRecipients::KeepEntered(std::string_view address) {
     campaign_.Renewed += TRenewedPeople::KeptLine(KeyOfAddress(address, List()));
 }
 
-/// Letter by letter, each address comes from the one before.
-void TRecipients::NoteMoved(const TRow &row, const std::string &former, const std::string &address) {
+/// Letter by letter, each address comes from the one before. Returns the first.
+std::string TRecipients::NoteMoved(const TRow &row, const std::string &former, const std::string &address) {
   // Many rows have an empty cell, or "-".
   const auto keyOf = [&](const std::string &text) { return IsEmail(text) ? text : std::to_string(row.Id()); };
   const auto before = moved_.extract(keyOf(former));
   const std::string first = before ? before.mapped() : former;
   if (IsEmail(first) && !EqualNoCase(first, address)) moved_[keyOf(address)] = first;
+  return first;
 }
 
 std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
@@ -405,18 +457,29 @@ static bool HasMoreThanAddresses(const TDataList &list) {
 }
 
 void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells) {
-  const TListHistory::TStep step(History);
+  const auto email = std::ranges::find(fields, List().GetFieldByContent(ContentKind::Email)) - fields.begin();
+  std::vector<std::string> addresses;
+  for (std::string_view lines = cells; email < std::ssize(fields) && !lines.empty();)
+    if (const std::vector<std::string> values = TakeValues(lines); email < std::ssize(values))
+      addresses.push_back(values[static_cast<size_t>(email)]);
+  const std::optional<std::set<std::string>> leftOut = SettlePasted(addresses);
+  if (!leftOut) return;
+  const TListHistory::TStep step(History, LeftOut());
   TDataList &list = List();
+  TEmptied emptied;
   list.BeginUpdate();
   constexpr size_t few = 20;
   const auto moved = moved_;
   const bool areRows = cells.find('\t') != cells.npos;
   for (size_t i = 0; !cells.empty(); ++i) {
-    const std::vector<std::string> values = TakeValues(cells);
+    std::vector<std::string> values = TakeValues(cells);
+    if (email < std::ssize(values) && leftOut->contains(values[static_cast<size_t>(email)]))
+      values[static_cast<size_t>(email)].clear();
     AddColumnsFor(values, fields);
     const TRow row = i < rows.size() ? rows[i] : list.AddLine("");
-    for (size_t field = 0; field < values.size(); ++field) SetCell(row, fields[field], values[field]);
+    for (size_t field = 0; field < values.size(); ++field) PutIntoCell(row, fields[field], values[field], emptied);
   }
+  LeaveOutEmptied(emptied);
   if (rows.size() > few && (areRows || !HasMoreThanAddresses(list)))
     moved_ = moved; // other people were pasted over these
   list.EndUpdate();
@@ -440,29 +503,29 @@ void TRecipients::AddressesChanged(int former) {
 }
 
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
-  const TDataList before = List();
+  const TListHistory::TStep step(History); // also around the answers: who stays out doesn't come back with them alone
+  TDataList &list = List();
+  const TDataList before = list;
   std::vector<TRow> added;
-  {
-    const TListHistory::TStep step(History);
-    TDataList &list = List();
-    list.BeginUpdate();
-    std::vector<std::string_view> fields;
-    for (std::string_view lines = rows.Lines; !lines.empty();) {
-      const std::vector<std::string> values = TakeValues(lines);
-      AddColumnsFor(values, rows.Columns);
-      const TRow &row = added.emplace_back(list.InsertLine(index < 0 ? -1 : index++, ""));
-      fields.assign(static_cast<size_t>(list.GetfieldCount()), "");
-      for (size_t i = 0; i < values.size(); ++i)
-        if (const int column = rows.Columns[i]; column >= 0)
-          fields.at(static_cast<size_t>(column)) = TrimView(values[i]);
-      row.SetFields(fields);
-      const std::string_view address = row.GetField(list.GetFieldByContent(ContentKind::Email));
-      KeepEntered(address);
-      SetAddress(campaign_.Reached, list, row, address, PersonOfRow::Same);
-    }
-    list.EndUpdate();
+  list.BeginUpdate();
+  std::vector<std::string_view> fields;
+  for (std::string_view lines = rows.Lines; !lines.empty();) {
+    const std::vector<std::string> values = TakeValues(lines);
+    AddColumnsFor(values, rows.Columns);
+    const TRow &row = added.emplace_back(list.InsertLine(index < 0 ? -1 : index++, ""));
+    fields.assign(static_cast<size_t>(list.GetfieldCount()), "");
+    for (size_t i = 0; i < values.size(); ++i)
+      if (const int column = rows.Columns[i]; column >= 0) fields.at(static_cast<size_t>(column)) = TrimView(values[i]);
+    row.SetFields(fields);
+    SetAddress(campaign_.Reached, list, row, row.GetField(list.GetFieldByContent(ContentKind::Email)),
+               PersonOfRow::Same);
   }
-  if (!SettleAdded(before, added)) Delete(std::exchange(added, {}));
+  list.EndUpdate();
+  if (const std::vector<TRow> unwanted = SettleAdded(before, added, rows.AreFromHere); !unwanted.empty()) {
+    Delete(unwanted);
+    std::erase_if(added, [](const TRow &row) { return !row; });
+  }
+  for (const TRow &row : added) KeepEntered(row.GetField(list.GetFieldByContent(ContentKind::Email)));
   emit PersonChanged();
   return added.empty() ? TRow() : added.back();
 }

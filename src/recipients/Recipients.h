@@ -7,8 +7,10 @@
 #include "data/RowView.h"
 #include "recipients/IncomingLists.h"
 #include "recipients/RecipientRules.h"
+#include "shared/Acts.h"
 #include <map>
 #include <optional>
+#include <set>
 
 class TRenewedPeople;
 struct TPastedRows;
@@ -121,16 +123,23 @@ private:
   bool SaveList(TEdited before);
   /// Nothing when the person stops it.
   std::optional<TMarks> MarksBy(unsigned rules);
-  bool DeletePeople(std::vector<TRow> rows);
+  bool DeletePeople(std::vector<TRow> rows, bool blocks);
   std::vector<TRow> OtherRowsOf(const std::vector<TRow> &rows) const;
-  bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
+  TAct MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent, bool byHand);
   void Delete(const std::vector<TRow> &rows);
   void LeaveOutDeleted(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   void KeepEntered(std::string_view address);
-  void NoteMoved(const TRow &row, const std::string &former, const std::string &address);
+  std::string NoteMoved(const TRow &row, const std::string &former, const std::string &address);
+  struct TEmptied { // keys of people whose cells have lost their addresses, or have some again
+    std::set<std::string> Out, Back;
+  };
+  void PutIntoCell(const TRow &row, int field, std::string_view text, TEmptied &emptied);
+  void LeaveOutEmptied(const TEmptied &emptied);
+  TListHistory::TBeside BesideCell(int field);
 
   std::map<std::string, std::string, std::less<>> moved_; // former addresses by the present ones
+  std::map<TRowId, std::set<std::string>> emptied_;       // whose addresses these rows have lost
   TRow current_;
   int markedCopies_ = 0; // rows with an address that another row has, too
   const TRowView *seen_ = &View;

@@ -544,7 +544,7 @@ bool TSendChecks::MayTestWithoutValues(const std::vector<std::string> &strangers
   const int email = recipients_.List().GetFieldByContent(ContentKind::Email);
   if (email < 0) return Refuse(Loc("qsNoEmailField"), SendPlace::Recipients);
   for (const std::string &address : strangers) {
-    const TRow row = recipients_.InsertLines(-1, {address, {email}});
+    const TRow row = recipients_.InsertLines(-1, {address, {email}, true});
     recipients_.View.Chosen = row;
   }
   dialogs_->ShowPlace(SendPlace::Recipients); // where the person fills in the other values

@@ -83,6 +83,18 @@ TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
   EXPECT_THAT(ini.Lines("Blacklists"), ElementsAre("0=DefaultDomains.dbd", "1=DefaultEmails.dbe"));
 }
 
+TEST_F(Blacklists, WhoIsDeletedAndNeverWrittenToIsBlockedInOtherCampaigns) {
+  Open();
+  recipients.ImportText("Email\nann@x.example\nbob@x.example\n");
+  ask.Answer(Modal::Abort);
+  EXPECT_TRUE(recipients.DeleteRows({recipients.List().Get(0)}, TRecipients::Asking::Always));
+  EXPECT_EQ(recipients.List().GetCount(), 1);
+  Open(); // another one
+  const auto blocked = lists.CreateRowlists(true).Lists;
+  EXPECT_TRUE(blocked->IsInBlackList("Ann@x.example"));
+  EXPECT_FALSE(blocked->IsInBlackList("bob@x.example"));
+}
+
 TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
   Open("[Others]\r\nVersion=3\r\nCampaignID=C1\r\nStartSendCmp=202608031000\r\n[Tracking]\r\nIDCMP=K7\r\nFormerIDs=K5 "
        "12 3\r\n");

@@ -810,6 +810,107 @@ TEST_F(Recipients, WhoWasDeletedByHandComesBackOnlyWhenSomebodySaysSo) {
   EXPECT_EQ(import(true, std::nullopt), 3) << "nobody is asked twice";
 }
 
+TEST_F(Recipients, WhoWasDeletedIsAskedAboutWhenAListIsPasted) {
+  const auto paste = [&](int answer) {
+    ask.Asked.clear();
+    ask.Answer(answer);
+    recipients.InsertLines(
+        -1, RowsOfSpreadsheet("c@x.example\tC\nB@x,example\tB\n", {Field("Email"), Field("Nom")}, List()));
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("B@x.example (B)")));
+  };
+  Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nd@x.example\tD\r\n");
+  const std::string cut = List().Get(1).Getline();
+  recipients.DeleteRows({List().Get(1)});
+  paste(Modal::Cancel);
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "D"));
+  paste(Modal::Yes);
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "D", "C"));
+  recipients.Undo();
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "D")) << "he doesn't come back so";
+  ask.Asked.clear();
+  recipients.InsertLines(1, RowsOfCampaign(cut, campaign.Captions(), true, List()));
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "cut and pasted";
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "B", "D"));
+  recipients.Undo();
+  paste(Modal::No);
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "D", "C", "B"));
+}
+
+TEST_F(Recipients, WhoseAddressWasEmptiedComesBackOnlyWhenSomebodySaysSo) {
+  const std::string file = "Email\tNom\r\nann@x.example\tAnn\r\nbob@x.example\tBob\r\ncid@x.example\tCid\r\n";
+  const auto isAskedAbout = [&](const std::string &person) {
+    ask.Asked.clear();
+    if (!person.empty()) ask.Answer(Modal::Yes);
+    recipients.Complete(Imported("Email;Nom\nann@x.example;Ann\nzoe@x.example;Zoe\n"));
+    return person.empty() ? ask.Asked.empty() : ask.Asked.size() == 1 && ask.Asked[0].find(person) != std::string::npos;
+  };
+  const auto typeAll = [&](std::string from, const std::string &to) { // letter by letter, as in the person's form
+    while (!from.empty()) from.pop_back(), recipients.TypeInto(List().Get(0), Field("Email"), from);
+    for (size_t i = 1; i <= to.size(); ++i) recipients.TypeInto(List().Get(0), Field("Email"), to.substr(0, i));
+  };
+  const std::pair<const char *, std::function<void()>> ways[] = {
+      {"empties the cell", [&] { Type(0, "Email", ""); }},
+      {"writes a word there", [&] { Type(0, "Email", "gone"); }},
+      {"empties it in the form", [&] { typeAll("ann@x.example", ""); }},
+      {"pastes blanks",
+       [&] {
+         recipients.SetCells({List().Get(0), List().Get(1)}, {Field("Email")}, " \n \n");
+       }},
+      {"takes a correction back", [&] { Type(0, "Email", ""), Type(0, "Email", "an@x.example"), recipients.Undo(); }},
+  };
+  for (const auto &[what, run] : ways) {
+    Open(file);
+    run();
+    Open(List().Text()); // another day
+    EXPECT_TRUE(isAskedAbout("ann@x.example (Ann)")) << "who " << what;
+  }
+  for (const auto &correct : {std::function<void()>([&] { Type(0, "Email", "an@x.example"); }),
+                              std::function<void()>([&] { Type(0, "Email", ""), Type(0, "Email", "an@x.example"); }),
+                              std::function<void()>([&] { typeAll("ann@x.example", "an@x.example"); })}) {
+    WriteFile(folder + CampaignFile::Deleted, "");
+    Open(file);
+    correct();
+    EXPECT_TRUE(isAskedAbout(""));
+  }
+}
+
+TEST_F(Recipients, AColumnOfAddressesThatIsPastedBringsNobodyBackUnasked) {
+  Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
+  Type(1, "Email", "");
+  const auto paste = [&](int answer) {
+    ask.Answer(answer);
+    recipients.SetCells({List().Get(0), List().Get(1)}, {Field("Email")}, "an@x.example\nb@x.example\n");
+    return Values("Email");
+  };
+  EXPECT_THAT(paste(Modal::Cancel), ElementsAre("a@x.example", "", "c@x.example"));
+  EXPECT_THAT(paste(Modal::Yes), ElementsAre("an@x.example", "", "c@x.example"));
+  EXPECT_THAT(paste(Modal::No), ElementsAre("an@x.example", "b@x.example", "c@x.example"));
+}
+
+TEST_F(Recipients, AFewPeopleWhoAreDeletedByHandCanBeBlockedForAllCampaigns) {
+  std::vector<std::string> blocked;
+  bool canWrite = false;
+  recipients.AddressLists.Block = [&](const std::vector<std::string> &people) { return blocked = people, canWrite; };
+  Open("Email\r\nann@x.example - stop\r\nann@x.example\r\nb@x.example\r\nb@x.example\r\nc@x.example\r\n");
+  const auto remove = [&](int answer) {
+    ask.Asked.clear();
+    ask.Answer(answer);
+    return recipients.DeleteRows({List().Get(0)}, TRecipients::Asking::Always);
+  };
+  EXPECT_FALSE(remove(Modal::No));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(Loc("qsDeleteHereOnly"))));
+  EXPECT_THAT(blocked, IsEmpty());
+  EXPECT_FALSE(remove(Modal::Abort)) << "the list can't be written";
+  canWrite = true;
+  EXPECT_TRUE(remove(Modal::Abort));
+  EXPECT_THAT(blocked, ElementsAre("ann@x.example"));
+  EXPECT_THAT(Values("Email"), ElementsAre("b@x.example", "b@x.example", "c@x.example")) << "in all rows";
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+  ask.Answer(Modal::No);
+  recipients.DeleteMarked(recipients.View);
+  EXPECT_THAT(ask.Asked.back(), Not(HasSubstr(Loc("qsDeleteHereOnly"))));
+}
+
 TEST_F(Recipients, AListThatIsDeletedToComeAnewAsksNothing) {
   Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
   recipients.DeleteRows({List().Get(0)});
