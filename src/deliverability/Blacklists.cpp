@@ -137,6 +137,15 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     } catch (const EFileError &) { // they are asked about before the send
     }
   });
+  connect(&recipients, &TRecipients::PeopleApart, this, [this](const std::vector<TMovedPerson> &people) {
+    TMovedPeople apart;
+    for (const auto &[former, address] : people) apart.emplace(KeyOfPerson(former), address);
+    try {
+      ForgetMoved(Pool.Folder(), apart);
+    } catch (const ETovarelle &error) {
+      Tell(error.what(), Picture::Error);
+    }
+  });
   connect(&recipients, &TRecipients::BeforeRefresh, this, [this] { ShowFates(Entries::Counted); });
   constexpr int WatchInterval = 1000; // milliseconds
   connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);

@@ -65,6 +65,8 @@ signals:
   void PeopleMoved(const std::vector<TMovedPerson> &people);
   /// Of these, who gets at the new address what he has got at the former one.
   void PeopleAtBoth(const std::vector<TMovedPerson> &people);
+  /// These had never moved: the address of somebody else was typed into their rows.
+  void PeopleApart(const std::vector<TMovedPerson> &people);
   /// The list is another one now, or its columns have other names.
   void DestFileChanged();
 

@@ -428,11 +428,12 @@ std::string TRecipients::NoteMoved(const TRow &row, const std::string &former, c
 }
 
 std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
-  std::vector<TMoved> people;
-  if (moved_.empty()) return people;
+  std::vector<TMoved> people, apart;
+  if (moved_.empty() && takenBack_.empty()) return people;
   const int email = List().GetFieldByContent(ContentKind::Email);
   std::unordered_set<std::string> staying; // a copy of their rows became somebody else's
   for (const auto &[address, former] : moved_) staying.insert(LowerText(former));
+  for (const auto &[address, former] : takenBack_) staying.insert(address);
   std::unordered_set<std::string> present;
   for (const TRow row : List().Rows())
     if (std::string address = LowerText(row.GetField(email));
@@ -440,10 +441,22 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
       present.insert(std::move(address));
   for (const TRow row : List().Rows())
     if (const auto moved = moved_.find(row.GetField(email)); moved != moved_.end() && IsEmail(moved->first)) {
-      if (!present.contains(LowerText(moved->second)))
+      const std::string former = LowerText(moved->second), address = LowerText(moved->first);
+      if (const auto before = taken_.find(former); before != taken_.end() && before->second == address)
+        takenBack_.insert(taken_.extract(before));
+      if (!present.contains(former)) {
         people.push_back({.Former = moved->second, .Address = moved->first});
+        taken_[address] = former;
+        takenBack_.erase(address);
+      }
       moved_.erase(moved); // others were taken back, and may be typed again
     }
+  std::erase_if(takenBack_, [&](const auto &person) {
+    if (!present.contains(person.first)) return false;
+    apart.push_back({.Former = person.second, .Address = person.first});
+    return true;
+  });
+  if (!apart.empty()) emit PeopleApart(apart);
   return people;
 }
 

@@ -140,6 +140,9 @@ private:
 
   std::map<std::string, std::string, std::less<>> moved_; // former addresses by the present ones
   std::map<TRowId, std::set<std::string>> emptied_;       // whose addresses these rows have lost
+  std::map<std::string, std::string> taken_;              // the same of those that were taken, in lower case
+  std::map<std::string, std::string>
+      takenBack_; // of these, whose former address was typed again: the other is a stranger's
   TRow current_;
   int markedCopies_ = 0; // rows with an address that another row has, too
   const TRowView *seen_ = &View;

@@ -6,6 +6,7 @@
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/ListRefresh.h"
 #include "shared/Ciphers.h"
@@ -849,6 +850,38 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
   EXPECT_THAT(DoubtfulPeople(LoadUnsettled(folder), TClaim::Moved),
               ElementsAre(testing::StartsWith("anna@home.example (anna@"), testing::StartsWith("emile@new.example")))
       << "she is one person";
+}
+
+/// Elena stays who she is, and Berta isn't her.
+TEST_F(Blacklists, AnAddressTypedIntoTheWrongRowJoinsNobody) {
+  for (const bool savesBetween : {false, true}) {
+    Open();
+    DeleteFile(folder + BesideLists::Moved);
+    recipients.ImportText("Email\tName\nelena@old.example\tElena\n");
+    const TDataList &list = session.Campaign.Recipients;
+    const auto type = [&](int row, const char *address) { recipients.SetCell(list.Get(row), 0, address); };
+    const auto save = [&] {
+      session.Campaign.SetDirty(true);
+      session.Campaign.SetDirty(false);
+    };
+    type(0, "elena@x.example");
+    save();
+    const TMovedPeople moved = MovedPeople(folder);
+    EXPECT_EQ(moved.size(), 1U);
+    type(0, "berta@x.example");
+    save();
+    EXPECT_EQ(MovedPeople(folder).size(), 3U);
+    type(0, "elena@x.example");
+    if (savesBetween) save();
+    recipients.InsertPerson(list.Get(0));
+    type(1, "Berta@x.example");
+    save();
+    EXPECT_EQ(MovedPeople(folder), moved);
+
+    type(1, "berta@home.example"); // she moves herself
+    save();
+    EXPECT_EQ(MovedPeople(folder).size(), 2U);
+  }
 }
 
 TEST_F(Blacklists, WhoSaysNoFromAnotherAddressIsKnownByHisSignature) {

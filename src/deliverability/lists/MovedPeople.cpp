@@ -90,6 +90,22 @@ void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) 
   });
 }
 
+void ForgetMoved(const std::string &blacklistsFolder, const TMovedPeople &people) {
+  WhileNoListChanges(blacklistsFolder, [&] {
+    const TMovedPeople before = MovedPeople(blacklistsFolder);
+    std::set<std::pair<std::string, std::string>> apart; // keys
+    for (const auto &[former, address] : people) {
+      const std::string other = KeyOfPerson(address);
+      apart.emplace(former, other);
+      for (const auto &[earlier, next] : before)
+        if (KeyOfPerson(next) == former) apart.emplace(earlier, other);
+    }
+    TMovedPeople known = before;
+    std::erase_if(known, [&](const auto &move) { return apart.contains({move.first, KeyOfPerson(move.second)}); });
+    if (known != before) WritePeople(blacklistsFolder + BesideLists::Moved, known);
+  });
+}
+
 std::vector<std::string> BlockedAddresses(const std::string &blacklistsFolder,
                                           const std::vector<std::string> &blacklists) {
   std::vector<std::string> addresses, paths{blacklistsFolder + ListName::Abuses};

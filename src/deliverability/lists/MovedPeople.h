@@ -13,6 +13,8 @@ using TMovedPeople = std::set<std::pair<std::string, std::string>>;
 /// Throw EFileError.
 TMovedPeople MovedPeople(const std::string &blacklistsFolder);
 void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people);
+/// The second address is somebody else's, also for whoever had moved to the first one.
+void ForgetMoved(const std::string &blacklistsFolder, const TMovedPeople &people);
 /// Who wants messages at both addresses, or they are two people after all: "AtBoth.txt", in the same form.
 TMovedPeople PeopleAtBoth(const std::string &blacklistsFolder);
 /// All others who have moved: a message at one of their addresses is enough.
