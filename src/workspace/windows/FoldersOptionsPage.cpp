@@ -64,7 +64,7 @@ bool TFoldersOptionsPage::Check() {
   for (const auto &[folder, edit] : fields_) {
     const auto chosen = FolderIn(*edit);
     if (chosen == workspace_.Folders.*folder || (chosen.starts_with('/') && DirectoryAccessCorrect(chosen))) continue;
-    ErrorMessage(Loc("qsFolderNotFoundPleaseSelect"));
+    ErrorMessage(chosen + "||" + Loc("qsFolderNotFoundPleaseSelect")); // one of five
     edit->setFocus();
     edit->selectAll();
     return false;
