@@ -82,9 +82,10 @@ TCampaignDocument TCampaign::Copy() const {
   return copy;
 }
 
-void TCampaign::Open(TCampaignDocument document, bool changed) {
+void TCampaign::Open(TCampaignDocument document, bool changed, std::unique_ptr<TOpenFolder> place) {
   TCampaignDocument::operator=(std::move(document));
-  Hold();
+  if (place) place_ = std::move(place);
+  else Hold();
   Watch();
   stored_ = Copy();
   TakenTexts.clear();

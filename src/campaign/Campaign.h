@@ -46,7 +46,7 @@ public:
   /// Changes of the copy are nobody's matter.
   TCampaignDocument Copy() const;
   /// Puts another campaign in the place of this one.
-  void Open(TCampaignDocument document, bool changed);
+  void Open(TCampaignDocument document, bool changed, std::unique_ptr<TOpenFolder> place = nullptr);
 
   bool IsDirty() const { return dirty_ || Recipients.IsDirty(); }
   void SetDirty(bool changed);

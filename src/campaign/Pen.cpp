@@ -61,6 +61,7 @@ TPen::TTaken TPen::Try(const std::string &folder, bool takesOver) {
 }
 
 void TPen::Keep(TTaken taken) {
+  looking_.Drop(); // it may have seen what was before
   folder_ = std::move(taken.Folder);
   word_ = std::move(taken.Word);
   lock_ = std::move(taken.Lock);
@@ -74,6 +75,20 @@ void TPen::Take(const std::string &folder, std::function<void(const THeld &)> th
                                   Keep(std::move(taken));
                                   then(holder);
                                 }});
+}
+
+void TPen::LookAt(const std::string &folder, std::function<void(const THeld &other, bool isOurs)> then) {
+  struct TSeen {
+    THeld Other;
+    bool IsOurs = false;
+  };
+  if (looking_.Running()) return;
+  const auto look = [folder, word = folder == folder_ ? word_ : ""](TJob &, TSeen &seen) {
+    seen.IsOurs = !word.empty() && ReadPenNote(folder).Word == word;
+    if (!seen.IsOurs) seen.Other = HolderIn(folder);
+  };
+  looking_ =
+      jobs_.Start<TSeen>(look, {.OnEnd = [then = std::move(then)](TSeen &seen) { then(seen.Other, seen.IsOurs); }});
 }
 
 TPen::THeld TPen::Take(const std::string &folder) {
@@ -92,6 +107,7 @@ void TPen::TakeOver(const std::string &folder) {
 
 void TPen::LetGo() {
   taking_.Drop();
+  looking_.Drop();
   if (IsOurs()) {
     try {
       DeleteFile(folder_ + penNoteName);

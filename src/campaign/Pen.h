@@ -30,6 +30,8 @@ public:
 
   /// Never waits. `then` gets who has it instead.
   void Take(const std::string &folder, std::function<void(const THeld &)> then);
+  /// Never waits either: `then` gets who else has the pen of the folder, and whether it is ours.
+  void LookAt(const std::string &folder, std::function<void(const THeld &other, bool isOurs)> then);
   /// For who is about to write, and has to know.
   THeld Take(const std::string &folder);
   /// Whoever had it finds out by IsOurs.
@@ -57,7 +59,7 @@ private:
   void Keep(TTaken taken);
 
   TJobs &jobs_;
-  TJobHandle taking_;
+  TJobHandle taking_, looking_;
   std::string folder_, word_; // empty while it isn't ours
   std::unique_ptr<TLockFile> lock_;
 };

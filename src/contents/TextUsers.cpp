@@ -88,6 +88,10 @@ void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsF
   KeepPresentTexts(campaignFolder, all);
 }
 
+bool AreTextsGiven(const std::string &campaignFolder) {
+  return TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadBool("Others", "TextsGiven");
+}
+
 bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const std::string &name,
                           const TReferences &here) {
   const std::string file = campaignFolder + CampaignFile::Preferences;

@@ -22,7 +22,9 @@ std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const
 void KeepPresentTexts(const std::string &campaignFolder, const TReferences &all);
 /// The same for one that goes elsewhere, when an earlier version has saved it. The shared texts lie in `textsFolder`.
 void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsFolder);
-/// A campaign from elsewhere names texts that it doesn't bring: the person says whether it shows those of the same names here.
+/// The campaign comes from elsewhere, and nobody was asked about its texts yet. Throws EFileError.
+bool AreTextsGiven(const std::string &campaignFolder);
+/// It may name texts that it doesn't bring: the person says whether it shows those of the same names here.
 /// Then it keeps them, else empty ones. False when he doesn't say. `name`: the campaign's. Throws EFileError.
 bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const std::string &name,
                           const TReferences &here);

@@ -210,15 +210,17 @@ void TCampaignWatch::LookByItself() {
 }
 
 void TCampaignWatch::LookAtPen() {
-  const std::string &folder = w_.Campaign.Folder;
-  ShowWriter(pen_.OtherHolder(folder));
-  if (HasChanges()) {
-    looksWithoutChange_ = 0;
-    if (!pen_.IsOurs() && !(writer_ && pen_.IsWaiting()))
-      pen_.Take(folder, [this](const TPen::THeld &other) { ShowWriter(other); });
-  } else if (!pen_.WasTaken() || ++looksWithoutChange_ > LooksAfterSave) {
-    pen_.LetGo();
-  }
+  pen_.LookAt(w_.Campaign.Folder, [this](const TPen::THeld &other, bool isOurs) {
+    if (isLooking_ || !w_.Campaign.Place() || IsWorking()) return;
+    ShowWriter(other);
+    if (HasChanges()) {
+      looksWithoutChange_ = 0;
+      if (!isOurs && !(writer_ && pen_.IsWaiting()))
+        pen_.Take(w_.Campaign.Folder, [this](const TPen::THeld &holder) { ShowWriter(holder); });
+    } else if (!pen_.WasTaken() || ++looksWithoutChange_ > LooksAfterSave) {
+      pen_.LetGo();
+    }
+  });
 }
 
 /// Who sends a copy of the campaign, or tells at last whom an interrupted send has reached, changes no file of its folder.
@@ -480,6 +482,10 @@ bool AreFilesThere(TAsk &ask, const std::string &campaignFolder) {
 /// What another program has sent meanwhile is shown with the rest.
 void TakeOverSending(TWorkspace &workspace) {
   const TSendHistory before = workspace.Campaign.History;
+  const std::string sessions = workspace.Campaign.Preferences.Routing.Ids;
   workspace.Campaign.TakeOverSending();
+  const bool isPlanned =
+      workspace.Campaign.Preferences.Routing.Ids != sessions && workspace.RoutingSessions.HasScheduled();
+  if (isPlanned) workspace.RoutingSessions.Ask(); // as when it is opened: else its people seem to have the message
   if (workspace.Campaign.History != before) emit workspace.Sending.HistoryChanged();
 }

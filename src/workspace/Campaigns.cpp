@@ -69,6 +69,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <utility>
 
@@ -296,7 +297,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   folder = AddEndSlash(folder);
   bool isCampaign = false;
   try {
-    isCampaign = PrepareCampaignFolder(folder);
+    RunLong(Loc("qsOpeningCampaign"), folder, [&](TProgress *) { isCampaign = PrepareCampaignFolder(folder); });
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
   }
@@ -328,15 +329,11 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
-/// Whoever has copied his campaigns to another computer knows what he has sent; the record is hidden, and stayed behind. None when
-/// he doesn't say.
+/// Of one from elsewhere: whoever has copied his campaigns to another computer knows what he has sent; the record is hidden, and
+/// stayed behind. None when he doesn't say.
 std::optional<bool> TCampaigns::IsSentByUs(const std::string &folder,
                                            const TCampaignPreferences::TTracking &messages) const {
   const std::string &data = w_.Folders.ApplicationData();
-  if (!IsFromElsewhere(folder, data)) {
-    if (IsMergeDue(folder) && IsCopy(folder)) NoteBeside(w_, [&] { ForgetPendingResults(folder); });
-    return true;
-  }
   if (messages.Id.empty() && messages.FormerIds.empty()) { // what lies there would count once it is sent from here
     NoteBeside(w_, [&] { KeepOwnMessages(folder, data); });
     return false;
@@ -389,16 +386,46 @@ static std::string ConflictCopies(const std::string &folder) {
   return copies;
 }
 
+/// What people are asked about before a campaign is read.
+struct TCampaigns::TFirstLook {
+  bool AreFilesMissing = false, AreTextsGiven = false, IsGiven = false, IsForeign = false, IsCut = false;
+  std::string ConflictCopies;
+};
+
+/// None when the person waits for files that are still to come.
+std::optional<TCampaigns::TFirstLook> TCampaigns::LookInto(const std::string &folder, bool isNew, bool mindsMissing) {
+  TFirstLook look;
+  RunLong(Loc("qsOpeningCampaign"), folder, [&](TProgress *) {
+    look.AreFilesMissing = !isNew && mindsMissing && !MissingFiles(folder).empty();
+    if (look.AreFilesMissing) return;
+    look.AreTextsGiven = AreTextsGiven(folder);
+    if (isNew) return;
+    look.IsGiven = IsGiven(folder);
+    look.IsForeign =
+        !w_.Folders.IsInCampaignFolder(folder) &&
+        !WasOpenedHere(ReadCampaignDateFromINI(folder + CampaignFile::Preferences), folder, w_.CampaignIds);
+    look.IsCut = FileExists(folder + CampaignFile::RecipientColumns) && IsCut(folder + CampaignFile::Recipients) &&
+                 LateFiles(folder).empty(); // else the person knows
+    look.ConflictCopies = ConflictCopies(folder);
+  });
+  if (!look.AreFilesMissing) return look;
+  return AreFilesThere(w_.Ask, folder) ? LookInto(folder, isNew, false) : std::nullopt;
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
-  if (!isNew && !AreFilesThere(w_.Ask, folder)) return false;
   TakeSharedEntries(w_);
+  const std::string &data = w_.Folders.ApplicationData();
+  const bool isInFolder = w_.Folders.IsInCampaignFolder(folder);
   TCampaignDocument document = NewDocument();
-  std::string mergeProblem;
+  std::unique_ptr<TOpenFolder> place;
+  std::string mergeProblem, knownId;
   std::vector<std::string> leftOut;
-  bool isGiven = false;
+  bool isGiven = false, isFromElsewhere = false, mayLackSessions = true;
   try {
-    isGiven = !isNew && IsGiven(folder);
+    const std::optional<TFirstLook> look = LookInto(folder, isNew);
+    if (!look) return false;
+    isGiven = look->IsGiven;
     if (isGiven) {
       auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
       if (!reached) return false;
@@ -406,30 +433,35 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       MindListsOfSender(w_, folder);
       AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
     }
-    if (!isNew && !w_.Folders.IsInCampaignFolder(folder) &&
-        !WasOpenedHere(ReadCampaignDateFromINI(folder + CampaignFile::Preferences), folder, w_.CampaignIds))
-      NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
-    if (!AskAboutMissingTexts(w_.Ask, folder, LastFolder(folder), w_.Contents.Stored())) return false;
-    if (!isNew && FileExists(folder + CampaignFile::RecipientColumns) && IsCut(folder + CampaignFile::Recipients) &&
-        LateFiles(folder).empty() && // else the person knows
-        !AskAct(w_.Ask, {.text = LocFormat("qsCampaignListCut", folder + CampaignFile::Recipients),
-                         .caption = Loc("qsDialogCaptionAttention"),
-                         .acts = {"qsCampaignOpenCut"},
-                         .enterLeaves = true}))
+    if (look->IsForeign) NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
+    if ((isGiven || look->AreTextsGiven) &&
+        !AskAboutMissingTexts(w_.Ask, folder, LastFolder(folder), w_.Contents.Stored()))
       return false;
-    if (const std::string copies = ConflictCopies(folder); !isNew && !copies.empty())
-      w_.Ask.Tell(LocFormat("qsCampaignConflictCopies", copies), Picture::Information);
-    if (!isNew && !isGiven && w_.Folders.IsInCampaignFolder(folder))
-      NoteBeside(w_, [&] { TakeBackMessage(folder, w_.Folders.ApplicationData(), w_.Folders.Blacklists); });
+    if (look->IsCut && !AskAct(w_.Ask, {.text = LocFormat("qsCampaignListCut", folder + CampaignFile::Recipients),
+                                        .caption = Loc("qsDialogCaptionAttention"),
+                                        .acts = {"qsCampaignOpenCut"},
+                                        .enterLeaves = true}))
+      return false;
+    if (!look->ConflictCopies.empty())
+      w_.Ask.Tell(LocFormat("qsCampaignConflictCopies", look->ConflictCopies), Picture::Information);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
-        [&](TProgress *progress) {
+        [&](TProgress *progress) { // with all that reads its files: each may take long on a share
+          if (!isNew && !isGiven && isInFolder)
+            NoteBeside(w_, [&] { TakeBackMessage(folder, data, w_.Folders.Blacklists); });
           document.Load(folder);
           if (MergeLeftResults(document, progress, mergeProblem)) {
             document = NewDocument();
             document.Load(folder);
           }
           PrepareRecipients(document, progress);
+          place = std::make_unique<TOpenFolder>(folder);
+          isFromElsewhere = !isNew && isInFolder && IsFromElsewhere(folder, data);
+          if (!isInFolder || isFromElsewhere) return; // a person says first who has sent it
+          if (!isNew && IsMergeDue(folder) && IsCopy(folder)) NoteBeside(w_, [&] { ForgetPendingResults(folder); });
+          NoteBeside(w_, [&] { mayLackSessions = !ForgottenSessions(folder, data).empty(); });
+          knownId = document.Preferences.CampaignId;
+          NoteBeside(w_, [&] { KnowCampaign(folder, data, knownId); });
         },
         true);
     // At once: the record tells it once, and whoever changes nothing here saves nothing.
@@ -455,29 +487,27 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
-  bool isOwn = false;
-  if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
+  bool isOwn = !isNew && isInFolder;
+  if (isFromElsewhere) {
     const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
     isOwn = *isOurs;
     if (RecordIdOf(folder) != document.Id) {
-      NoteBeside(w_,
-                 [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData(), leftOut); });
+      NoteBeside(w_, [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, data, leftOut); });
       return Open(folder);
     }
-    if (!*isOurs) {
+    if (!isOwn) {
       preferences.ForgetTracking();
       preferences.Tracking.FormerIds.clear();
     }
-    if (*isOurs && original.empty() && !isGiven)
-      NoteBeside(w_, [&] {
-        if (TakeBackSessions(document, w_.Folders.Blacklists)) SaveSending(document, w_.Ask);
-      });
-    if (!preferences.Tracking.Id.empty()) TSenders(w_).NoteFirst(document);
   }
+  if (isOwn && mayLackSessions && original.empty() && !isGiven)
+    NoteBeside(w_, [&] {
+      if (TakeBackSessions(document, w_.Folders.Blacklists)) SaveSending(document, w_.Ask);
+    });
+  if (!isNew && isInFolder && !preferences.Tracking.Id.empty()) TSenders(w_).NoteFirst(document);
   // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
-  if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))
-    document.Content.SetSourceUrl("");
+  if (!isNew && !isInFolder && LeadsToOwnNetwork(document.Content.SourceUrl())) document.Content.SetSourceUrl("");
   // Somebody else's mail program: the header page offers only this person's, and the mail names what it shows.
   const std::string &mailer = document.Content.HeaderInfos.Mailer;
   if (!mailer.starts_with('-') && std::none_of(w_.Program.XMailers.begin(), w_.Program.XMailers.end(),
@@ -489,15 +519,15 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     w_.Program.GiveTo(asNew);
     preferences.Smtp = asNew.Smtp;
   }
-  if (w_.Folders.IsInCampaignFolder(folder))
-    NoteBeside(w_, [&] { KnowCampaign(folder, w_.Folders.ApplicationData(), preferences.CampaignId); });
+  if (isInFolder && preferences.CampaignId != knownId)
+    NoteBeside(w_, [&] { KnowCampaign(folder, data, preferences.CampaignId); });
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
   KeepMailPasswordPrivate(folder, preferences.Smtp); // it may be from before the program did so
   NoteOpened(preferences, folder);
   const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
-  w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs);
+  w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs, std::move(place));
   OpensAtNextStart(w_, w_.Program.LastCampaign);
   if (wasLong) GiveMemoryBack(w_);
   if (isOwn) NoteBeside(w_, [&] { FillMissingRecord(w_); });
@@ -1047,16 +1077,16 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
 
 void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder,
                          const std::function<void(TProgress *)> &work, bool canStop) {
-  constexpr std::chrono::milliseconds slow(30); // for a file on a share: a save touches dozens
-  const auto begun = std::chrono::steady_clock::now();
-  ReadFileIfExists(campaignFolder + CampaignFile::Preferences);
-  const bool isSlow = std::chrono::steady_clock::now() - begun > slow;
-  std::error_code ignored;
-  const std::filesystem::directory_iterator pictures(campaignFolder + CampaignFolder::Included, ignored);
-  if (!isSlow && FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes &&
-      FileSize(campaignFolder + ResultsFile::Delivered) < longHitsBytes &&
-      std::distance(begin(pictures), end(pictures)) < manyPictures)
-    return work(nullptr);
+  constexpr std::chrono::milliseconds slow(30); // for two folders on a share: a save touches dozens of files
+  std::future<bool> isShort = std::async(std::launch::async, [folder = campaignFolder] {
+    std::error_code ignored;
+    const std::filesystem::directory_iterator files(folder, ignored),
+        pictures(folder + CampaignFolder::Included, ignored);
+    return FileSize(folder + CampaignFile::Recipients) < longListBytes &&
+           FileSize(folder + ResultsFile::Delivered) < longHitsBytes &&
+           std::distance(begin(pictures), end(pictures)) < manyPictures;
+  });
+  if (isShort.wait_for(slow) == std::future_status::ready && isShort.get()) return work(nullptr);
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }
 

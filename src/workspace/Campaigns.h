@@ -100,6 +100,8 @@ private:
   bool CreateFrom(const std::string &source, const TDataList *list, CopiedPeople people, Reached reached);
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool IsGiven(const std::string &folder) const;
+  struct TFirstLook;
+  std::optional<TFirstLook> LookInto(const std::string &folder, bool isNew, bool mindsMissing = true);
   std::optional<bool> IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const;
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);

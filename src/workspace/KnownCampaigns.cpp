@@ -35,9 +35,16 @@ std::string DigestOfIds(const std::string &campaignFolder) {
   return DigestOfIds(RecordIdOf(campaignFolder), ReadCampaignDateFromINI(campaignFolder + CampaignFile::Preferences));
 }
 
-TRecordPlaces NotesOf(const std::string &campaignFolder, const std::string &ownData) {
-  return RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder) + "-here", ownData);
-}
+/// What is noted of a campaign, whose files are read once.
+struct TNotes {
+  TNotes(const std::string &campaignFolder, const std::string &ownData)
+      : Record(RecordIdOf(campaignFolder)),
+        Digest(DigestOfIds(Record, ReadCampaignDateFromINI(campaignFolder + CampaignFile::Preferences))),
+        Places(RecordPlacesOf(campaignFolder, Record + "-here", ownData)), Lines(NotedLetters(Places)) {}
+  const std::string Record, Digest;
+  const TRecordPlaces Places;
+  const std::vector<std::string> Lines;
+};
 
 bool Has(const std::vector<std::string> &lines, const std::string &line) {
   return std::ranges::find(lines, line) != lines.end();
@@ -83,7 +90,8 @@ void KnowPresentCampaigns(const std::string &campaignsFolder, const std::string 
 }
 
 bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownData) {
-  return IsKnown(NotedLetters(NotesOf(campaignFolder, ownData)), DigestOfIds(campaignFolder), ownData);
+  const TNotes notes(campaignFolder, ownData);
+  return IsKnown(notes.Lines, notes.Digest, ownData);
 }
 
 bool HasIdsOfAnother(const std::string &campaignFolder) {
@@ -97,22 +105,22 @@ bool HasIdsOfAnother(const std::string &campaignFolder) {
 }
 
 void KnowCampaign(const std::string &campaignFolder, const std::string &ownData, const std::string &campaignId) {
-  const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
-  const std::vector<std::string> noted = NotedLetters(notes);
-  std::set<std::string> digests{DigestOfIds(campaignFolder)};
-  if (!campaignId.empty()) digests.insert(DigestOfIds(RecordIdOf(campaignFolder), campaignId));
+  const TNotes notes(campaignFolder, ownData);
+  std::set<std::string> digests{notes.Digest};
+  if (!campaignId.empty()) digests.insert(DigestOfIds(notes.Record, campaignId));
   for (const std::string &digest : digests) {
-    const auto came = std::ranges::count(noted, digest), left = std::ranges::count(noted, leftMark + digest);
-    for (auto more = left - came; more >= 0; --more) AddNote(notes, digest); // for colleagues too
+    const auto came = std::ranges::count(notes.Lines, digest),
+               left = std::ranges::count(notes.Lines, leftMark + digest);
+    for (auto more = left - came; more >= 0; --more) AddNote(notes.Places, digest); // for colleagues too
   }
 }
 
 void ForgetCampaign(const std::string &campaignFolder, const std::string &ownData) {
-  const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
-  const std::vector<std::string> noted = NotedLetters(notes);
-  const std::string digest = DigestOfIds(campaignFolder), left = leftMark + digest;
-  const auto more = std::max<std::ptrdiff_t>(std::ranges::count(noted, digest), 1) - std::ranges::count(noted, left);
-  for (auto i = more; i > 0; --i) AddNote(notes, left);
+  const TNotes notes(campaignFolder, ownData);
+  const std::string left = leftMark + notes.Digest;
+  const auto more = std::max<std::ptrdiff_t>(std::ranges::count(notes.Lines, notes.Digest), 1) -
+                    std::ranges::count(notes.Lines, left);
+  for (auto i = more; i > 0; --i) AddNote(notes.Places, left);
 }
 
 void KnowArchive(const std::string &archive, const TRecordPlaces &record) {
@@ -150,7 +158,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
   const std::optional<bool> isOurs = AskWhoHasMade(ask, LastFolder(campaignFolder));
   if (!isOurs) return std::nullopt;
   if (*isOurs) {
-    KnowComputersOf(NotesOf(campaignFolder, ownData));
+    KnowComputersOf(TNotes(campaignFolder, ownData).Places);
     EnterMessages(campaignFolder, campaignFolder, ownData);
     return std::vector<std::string>();
   }
