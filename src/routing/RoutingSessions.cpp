@@ -85,11 +85,7 @@ void TRoutingSessions::LoadCampaign() {
   leftOut_.clear();
   records_.EmptyFinishedRoutingIds();
   lastError_.clear();
-  if (session_.Campaign.IsOpen())
-    Try([this] {
-      records_.LoadFinishedRoutingIds(session_.Campaign.Folder);
-      DeleteSessionWork(session_.Campaign.Folder);
-    });
+  if (session_.Campaign.IsOpen()) Try([this] { records_.LoadFinishedRoutingIds(session_.Campaign.Folder); });
   emit Changed();
   // Whoever opens a campaign that the platform had must hear whom it didn't reach, whatever page he looks at.
   const bool isOwed = session_.Campaign.IsOpen() && TSessionPeople::AreAny(session_.Campaign.Folder);

@@ -12,6 +12,7 @@
 #include "contents/ConditionalContents.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"

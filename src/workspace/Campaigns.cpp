@@ -30,6 +30,7 @@
 #include "reports/SentMessages.h"
 #include "routing/NotedSessions.h"
 #include "routing/RoutingRecords.h"
+#include "routing/SessionPeople.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
@@ -456,6 +457,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
           }
           PrepareRecipients(document, progress);
           place = std::make_unique<TOpenFolder>(folder);
+          NoteBeside(w_, [&] { DeleteSessionWork(folder); });
           isFromElsewhere = !isNew && isInFolder && IsFromElsewhere(folder, data);
           if (!isInFolder || isFromElsewhere) return; // a person says first who has sent it
           if (!isNew && IsMergeDue(folder) && IsCopy(folder)) NoteBeside(w_, [&] { ForgetPendingResults(folder); });

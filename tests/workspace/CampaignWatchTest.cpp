@@ -7,6 +7,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
+#include "routing/RoutingSessions.h"
 #include "sending/SentFlags.h"
 #include "sending/SessionHistory.h"
 #include "shared/FileTrees.h"
@@ -103,6 +104,16 @@ TEST_F(CampaignWatch, WhoHasChangedNothingGetsItWithoutAQuestion) {
   EXPECT_EQ(Values(other, "Town"), "Lyon||");
   EXPECT_EQ(seen.MarkedRows(), std::vector{other.Campaign.Recipients.Get(0)});
   EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+/// Its people count as reached already.
+TEST_F(CampaignWatch, WhatAColleaguePlansAtThePlatformIsAskedAboutAtOnce) {
+  int answers = 0;
+  QObject::connect(&other.RoutingSessions, &TRoutingSessions::Changed, [&] { ++answers; });
+  workspace->RoutingSessions.AddSession("1-1766654444", IncDay(TDateTime::Now(), 1));
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(other.Watch.Look(), Found::Taken);
+  EXPECT_EQ(answers, 1);
 }
 
 TEST_F(CampaignWatch, ReadingWhatOthersWroteCanBeStoppedButNotTheResultsThatWereFetchedHere) {
