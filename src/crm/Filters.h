@@ -38,7 +38,7 @@ enum class FilterJoin { None, Or, And };
 enum class FilterOperator { None = -1, Contains, Exact, Begins, Ends, Mask };
 
 struct TFilterOption {
-  static constexpr int64_t AnyCampaign = 7777, AnyLink = 7777, OpeningLink = 777777, EveryCampaign = 0;
+  static constexpr int64_t AnyCampaign = 7777, AnyLink = 7777, OpeningLink = 777777, EveryCampaign = -1;
 
   FilterKind Kind = FilterKind::Group;
   std::vector<std::string> Values;

@@ -242,6 +242,7 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     if (!item) break;
     const std::string name = item->objectName().toStdString();
     SCOPED_TRACE(page + ": " + name + " " + item->text().toStdString());
+    TRunningProgram::Settle();
     emit program->Workspace.Campaign.FlushEdits(); // what the one before has done
     const auto before = Contents();
     const auto files = Files();

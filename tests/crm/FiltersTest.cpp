@@ -223,7 +223,7 @@ TEST_F(FiltersTest, CampaignsAndHits) {
               return person.Campaigns.contains(1) && count >= least && count <= most;
             });
   for (const auto &[least, most] : {std::pair(0, 0), {2, 3}})
-    Check({.Kind = FilterKind::Opening, .Values = {"777777", "0", std::to_string(least), std::to_string(most)}},
+    Check({.Kind = FilterKind::Opening, .Values = {"777777", "-1", std::to_string(least), std::to_string(most)}},
           [&](const TPerson &person) {
             int count = 0; // in whatever campaign
             for (const auto &[hit, times] : person.Hits) count += hit.second == -1 ? times : 0;

@@ -247,6 +247,10 @@ bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
   for (const TFieldPlace &place : Places) {
     if (watched != fields_[static_cast<size_t>(place.field)]) continue;
     if (LeavesKeyToPage(watched, *event)) return true;
+    if (event->type() == QEvent::Wheel && place.field == ContactField::Greeting) {
+      event->ignore(); // as beside the recipients: nobody's greeting changes on the way
+      return true;
+    }
     if (event->type() == QEvent::FocusIn && !isShowing_ && !isStoring_) {
       if (const auto contact = row_ ? contacts_.Read(row_) : std::nullopt)
         ShowValues(contact); // others may have changed it
