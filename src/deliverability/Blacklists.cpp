@@ -146,7 +146,10 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
       Tell(error.what(), Picture::Error);
     }
   });
-  connect(&recipients, &TRecipients::BeforeRefresh, this, [this] { ShowFates(Entries::Counted); });
+  connect(&recipients, &TRecipients::BeforeRefresh, this, [this] {
+    KeepMoved(recipients_.TakeMoved()); // an older list may have the former addresses
+    ShowFates(Entries::Counted);
+  });
   constexpr int WatchInterval = 1000; // milliseconds
   connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);
   watch_.start(WatchInterval);

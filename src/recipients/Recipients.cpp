@@ -517,6 +517,8 @@ void TRecipients::AddressesChanged(int former) {
 
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   const TListHistory::TStep step(History); // also around the answers: who stays out doesn't come back with them alone
+  if (std::ranges::count(rows.Lines, '\n') > 1) // as before any other list that comes
+    if (const std::vector<TMoved> moved = TakeMoved(); !moved.empty()) emit PeopleMoved(moved);
   TDataList &list = List();
   const TDataList before = list;
   std::vector<TRow> added;

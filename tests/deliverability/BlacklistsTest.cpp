@@ -8,7 +8,9 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "recipients/ListImport.h"
 #include "recipients/ListRefresh.h"
+#include "recipients/PastedRows.h"
 #include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -881,6 +883,21 @@ TEST_F(Blacklists, AnAddressTypedIntoTheWrongRowJoinsNobody) {
     type(1, "berta@home.example"); // she moves herself
     save();
     EXPECT_EQ(MovedPeople(folder).size(), 2U);
+  }
+}
+
+TEST_F(Blacklists, ACorrectedAddressIsKnownBeforeAnOlderListComes) {
+  const std::string rows = "elena@old.example\tElena\nben@x.example\tBen\n";
+  for (const bool isPasted : {false, true}) {
+    Open();
+    DeleteFile(folder + BesideLists::Moved);
+    recipients.ImportText("Email\tName\n" + rows);
+    recipients.SetCell(session.Campaign.Recipients.Get(0), 0, "elena@x.example");
+    if (isPasted) recipients.InsertLines(-1, {.Lines = rows, .Columns = {0, 1}});
+    else recipients.Complete(RecipientsTextImport("Email\tName\n" + rows, "May"));
+    const TMovedPeople moved = MovedPeople(folder);
+    ASSERT_EQ(moved.size(), 1U);
+    EXPECT_EQ(moved.begin()->second, "elena@x.example");
   }
 }
 
