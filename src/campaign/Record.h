@@ -13,8 +13,8 @@
 //                        the letter's id at the online service, or "-"; a digest of what people read, which only sends name.
 //                        The id of the file is the time in hexadecimal, "-" and the id of the send, which may have several
 //                        files. The other wordings are digests of what the originals of a copy have sent, and the message once
-//                        more, where earlier versions look for it. In the place of a letter may stand a note of workspace/SentFromHere.cpp, such as "gone:...", or of
-//                        routing/NotedSessions.h
+//                        more, where earlier versions look for it. In the place of a letter may stand a note of
+//                        workspace/SentFromHere.cpp, such as "gone:...", or of routing/NotedSessions.h
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   w                    the send waits until it is its turn
 //   p                    it goes on, though it may write to nobody just now

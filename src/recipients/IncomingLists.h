@@ -33,7 +33,7 @@ public:
   /// Set by the window that has these dialogs; without them nobody is asked.
   TRecipientDialogs *Dialogs = nullptr;
 
-  /// What becomes of this list when another comes in. An empty one asks nothing. `count`: of the people who come, when that is known.
+  /// What becomes of this list when another comes in. An empty one asks nothing. `count`: of the people who come, when known.
   enum class ImportMode { Replace, Complete, Cancel };
   ImportMode AddorReplaceDests(int count = 0);
   /// The other list takes the place of this one. The number of recipients, -1 when nothing was imported.

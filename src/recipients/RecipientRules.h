@@ -59,7 +59,8 @@ bool TellsMore(const TRow &later, const TRow &earlier, int email);
 using TPresentAddresses = std::unordered_map<TRowId, std::string>;
 
 /// Of copies that are about to go: the row that stays takes what only they say, and what later ones say otherwise, unless they may
-/// be of another person at the same address. A "no" to the newsletter stays in any case. Who has moved takes all along to his present address.
+/// be of another person at the same address. A "no" to the newsletter stays in any case. Who has moved takes all along to his
+/// present address.
 void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved = {});
 
 /// `part` has some rows of this list, and becomes one of its own: what the rest says of a "no" of its people comes along.

@@ -50,8 +50,8 @@ struct TMergePlaces {
 
 /// The number of the last hit of this message that is in its results. None when nobody knows how far they go.
 std::optional<int64_t> LastKnownHit(const std::string &campaignFolder, const std::string &message);
-/// A service that was restored from a backup has forgotten clicks that no program had fetched. Those unsubscriptions that never came are
-/// added to what it has delivered. `heard`: see HeardUnsubscriptions. False when none is missing.
+/// A service that was restored from a backup has forgotten clicks that no program had fetched. Those unsubscriptions that never
+/// came are added to what it has delivered. `heard`: see HeardUnsubscriptions. False when none is missing.
 bool DeliverForgotten(const std::string &campaignFolder, std::string_view heard);
 /// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
 bool IsMergeDue(const std::string &campaignFolder);

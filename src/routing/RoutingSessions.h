@@ -74,7 +74,8 @@ public:
   void Refresh();
   /// Asks now in any case, once.
   void Ask();
-  /// Asks the person, then cancels it, or what is left of it once it has begun. It stays so when the platform is restored from an earlier backup.
+  /// Asks the person, then cancels it, or what is left of it once it has begun. It stays so when the platform is restored from
+  /// an earlier backup.
   void Cancel(const std::string &id);
   /// How many people the platform couldn't reach, as far as it has told. Tests don't count.
   int UnreachedPeople() const;

@@ -13,6 +13,7 @@ class TSession;
 using TSiteNames = std::vector<std::pair<std::string, std::string>>;
 std::string NameNow(const TSiteNames &renamed, std::string_view name);
 
-/// Stores them, and has the web copies follow. A site on which another company publishes, and that has got another address or login,
-/// stays as it was beside what it has become. Gives the names that those of the open campaign have. Throws as TUploadSites::Save does.
+/// Stores them, and has the web copies follow. A site on which another company publishes, and that has got another address or
+/// login, stays as it was beside what it has become. Gives the names that those of the open campaign have. Throws as
+/// TUploadSites::Save does.
 TSiteNames StoreChangedSites(TSession &session, TUploadSites sites, TSiteNames renamed);

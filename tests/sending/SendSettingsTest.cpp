@@ -843,15 +843,6 @@ TEST_F(Checklist, NamesAProviderThatHasLostManyOnOneDayWhomMessagesHadReached) {
 }
 
 TEST_F(Checklist, ReadsLongRecordsOnceForAllProvidersBehindAWindow) {
-  struct TWindows : TScriptedAsk {
-    int Shown = 0;
-    void RunWithProgress(const std::string &caption, bool canStop,
-                         const std::function<void(TProgress &)> &work) override {
-      ++Shown;
-      TScriptedAsk::RunWithProgress(caption, canStop, work);
-    }
-  } windows;
-  session.Person.Progress = &windows;
   session.Folders.Campaigns = session.Disk / "";
   std::string people = "Email\n";
   for (int i = 0; i < 40; ++i)
@@ -874,7 +865,7 @@ TEST_F(Checklist, ReadsLongRecordsOnceForAllProvidersBehindAWindow) {
   for (const std::string &id : {NewRecordId(), NewRecordId()})
     TSendRecord(RecordPlacesOf(session.Campaign.Folder, id), "-").Write(keys, MessageFate::Arrived);
   EXPECT_EQ(TChecklist(session, recipients, false, {}).ReplaceText("%PROVIDERSOUT%"), "one.example, two.example");
-  EXPECT_EQ(windows.Shown, 1);
+  EXPECT_EQ(session.Person.Windows, 1);
 }
 
 TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {

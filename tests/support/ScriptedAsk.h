@@ -22,6 +22,7 @@ public:
   std::vector<std::string> Asked;    // the texts of all questions
   std::vector<std::string> Proposed; // what the fields for a text began with
   TTicksQuestion Ticks;              // the latest
+  int Windows = 0;                   // how often work with progress was shown
   TAsk *Progress = nullptr;          // who shows work with progress; nobody: it runs at once
 
   TAnswer Ask(const TQuestion &question) override {
@@ -58,6 +59,7 @@ public:
   }
   void RunWithProgress(const std::string &caption, bool canStop,
                        const std::function<void(TProgress &)> &work) override {
+    ++Windows;
     if (Progress) return Progress->RunWithProgress(caption, canStop, work);
     struct TSteps : TProgress {
       int64_t steps = 0, stopAt = 0;

@@ -82,6 +82,7 @@ protected:
     QObject::disconnect(connection);
     return status.value_or("never ended");
   }
+  void Write(const std::string &text) { campaign().Content.SetBoth("<p>" + text + "</p>", text); }
   /// The send was stopped, and "Rest" is a copy to go on with.
   void CopyAfterTheFirstOfFour() {
     MakeList(4);

@@ -305,14 +305,6 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
 }
 
 TEST_F(SendSession, ALongRecordOfACopyIsReadBehindAWindow) {
-  struct TWindows : TScriptedAsk {
-    int Shown = 0;
-    void RunWithProgress(const std::string &caption, bool canStop,
-                         const std::function<void(TProgress &)> &work) override {
-      ++Shown;
-      TScriptedAsk::RunWithProgress(caption, canStop, work);
-    }
-  } shown;
   MakeList(2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   const TRecordPlaces original = campaign().RecordPlaces();
@@ -320,13 +312,12 @@ TEST_F(SendSession, ALongRecordOfACopyIsReadBehindAWindow) {
   ask.AnswerText("Next month");
   ask.Answer(Modal::Yes); // nobody counts as having received it
   ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
-  ask.Progress = &shown;
   const auto windows = [&] {
-    shown.Shown = 0;
+    ask.Windows = 0;
     ask.Answer(Modal::Cancel);
     EXPECT_EQ(Send(), "");
     EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)))) << "and nobody else";
-    return shown.Shown;
+    return ask.Windows;
   };
   const int usual = windows();
   std::vector<std::string> keys;
@@ -365,9 +356,9 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
 
 TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSince) {
   MakeList(3);
-  campaign().Content.SetBoth("<p>Hello, come and see the garden</p>", "Hello, come and see the garden");
+  Write("Hello, come and see the garden");
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  campaign().Content.SetBoth("<p>Hello all, come and see the garden</p>", "Hello all, come and see the garden");
+  Write("Hello all, come and see the garden");
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   for (const char *name : {"Copy", "Copy of the copy"}) {
     ask.AnswerText(name);
@@ -376,16 +367,16 @@ TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSi
     EXPECT_EQ(Send(), "") << name;
     EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(0)), HasSubstr(Address(2))));
   }
-  campaign().Content.SetBoth("<p>Summer</p>", "Summer");
+  Write("Summer");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Reached().size(), 6U);
 }
 
 TEST_F(SendSession, ACopyOfWhatWasWrittenAnewIsAnotherMessage) {
   MakeList(3);
-  campaign().Content.SetBoth("<p>Hello, come and see the garden</p>", "Hello, come and see the garden");
+  Write("Hello, come and see the garden");
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  campaign().Content.SetBoth("<p>Our summer sale begins today</p>", "Our summer sale begins today");
+  Write("Our summer sale begins today");
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ask.AnswerText("Summer");
   ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
@@ -399,10 +390,7 @@ TEST_F(SendSession, ACopyThatSomebodyHasCorrectedIsTheMessageThatWasSent) {
   const std::string letter =
       "Dear customers, our summer sale begins on %s. You'll find garden chairs, tables and parasols "
       "at half price, as long as we have them. We are looking forward to your visit!";
-  const auto write = [&](const std::string &day) {
-    const std::string text = Replace(letter, "%s", day);
-    campaign().Content.SetBoth("<p>" + text + "</p>", text);
-  };
+  const auto write = [&](const std::string &day) { Write(Replace(letter, "%s", day)); };
   write("Mnday");
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
@@ -424,9 +412,8 @@ TEST_F(SendSession, ACopyThatSomebodyHasCorrectedIsTheMessageThatWasSent) {
 /// It goes on with a send that was stopped, and is stopped, too.
 TEST_F(SendSession, TheOriginalLeavesOutWhoHasTheCorrectedCopy) {
   const auto write = [&](const std::string &day, int most) {
-    const std::string text = "Dear customers, our summer sale begins on " + day +
-                             ". You'll find garden chairs, tables and parasols at half price, as long as we have them.";
-    campaign().Content.SetBoth("<p>" + text + "</p>", text);
+    Write("Dear customers, our summer sale begins on " + day +
+          ". You'll find garden chairs, tables and parasols at half price, as long as we have them.");
     campaign().ChangePreferences([most](TCampaignPreferences &settings) { settings.MaxCount = most; });
   };
   MakeList(4);
