@@ -380,9 +380,9 @@ struct TRecord::TNews {
 
 TRecord::TRecord(TRecordPlaces places, std::string ownSend)
     : places_(std::move(places)), ownSend_(std::move(ownSend)), files_(std::make_unique<TFiles>()) {}
-TRecord::TRecord(const std::string &campaignsFolder, const std::string &message, const std::string &except)
-    : places_{campaignsFolder + RecordsFolder + "/" + except + "/", ""}, ownSend_("-"),
-      message_(message), letter_{message}, files_(std::make_unique<TFiles>()) {}
+TRecord::TRecord(const std::string &campaignsFolder, std::vector<std::string> message, const std::string &except)
+    : places_{campaignsFolder + RecordsFolder + "/" + except + "/", ""}, ownSend_("-"), message_(std::move(message)),
+      letter_(message_), files_(std::make_unique<TFiles>()) {}
 TRecord::~TRecord() = default;
 
 std::shared_ptr<TRecord> TRecord::Anew() const {
@@ -398,7 +398,7 @@ const std::vector<std::string> &TRecord::FoldersOfMessage() {
   if (begun < lookForFolders_) return folders_;
   const std::string records = FolderOf(WithoutEndSlash(places_.Shared));
   folders_.clear();
-  for (const std::string &id : RecordsWithMessage(FolderOf(WithoutEndSlash(records)), {message_}))
+  for (const std::string &id : RecordsWithMessage(FolderOf(WithoutEndSlash(records)), message_))
     if (const std::string folder = records + id + "/"; folder != places_.Shared) folders_.push_back(folder);
   const auto now = std::chrono::steady_clock::now();
   lookForFolders_ = now + 20 * (now - begun);
@@ -418,7 +418,7 @@ std::map<std::string, TRecord::TSource> TRecord::Sources() {
       std::string &id = ids_[path];
       if (id.empty())
         if (const std::vector<std::string> head = HeadOf(path); !head.empty()) {
-          const bool isOther = !message_.empty() && head.size() > 4 && head[4] != message_;
+          const bool isOther = !message_.empty() && head.size() > 4 && !IsOfMessage(head, message_);
           id = isOther ? ownSend_ : head[0];
           if (!isOther) (*files_)[id].Head = head;
         }

@@ -140,8 +140,9 @@ class TRecord {
 public:
   /// `ownSend`: the id of one that needs to hear only of the others.
   explicit TRecord(TRecordPlaces places, std::string ownSend = "-");
-  /// Of all sends of one message (its digest), by whichever campaigns, but for the campaign `except`. It follows that message.
-  TRecord(const std::string &campaignsFolder, const std::string &message, const std::string &except = "-");
+  /// Of all sends of one message, by whichever campaigns, but for the campaign `except`. It follows that message: by the digests
+  /// of its wordings.
+  TRecord(const std::string &campaignsFolder, std::vector<std::string> message, const std::string &except = "-");
   ~TRecord();
   TRecord(const TRecord &) = delete;
   TRecord &operator=(const TRecord &) = delete;
@@ -291,7 +292,8 @@ private:
   void Write(const std::string &lines, const std::string &letter = "-", const std::string &message = "");
 
   const TRecordPlaces places_;
-  const std::string ownSend_, message_;
+  const std::string ownSend_;
+  const std::vector<std::string> message_;
   std::vector<std::string> folders_; // of the campaigns with that message
   std::chrono::steady_clock::time_point lookForFolders_{};
   std::vector<std::string> letter_{"-"}; // as in the files

@@ -31,7 +31,7 @@ TReachedTwice FindReachedTwice(const std::string &campaignsFolder, const std::st
   add(own);
   if (found.Records.size() > 1 && computers.size() > 1) // one computer sends a message by one campaign at a time
     for (const std::string &message : messages) {
-      TRecord all(campaignsFolder, message);
+      TRecord all(campaignsFolder, std::vector{message});
       all.Read(TRecord::Sender::This);
       add(all);
     }

@@ -8,6 +8,7 @@
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <iterator>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -42,6 +43,13 @@ std::unordered_map<std::string, int> OfList(std::unordered_map<std::string, int>
   return letters;
 }
 
+/// A copy that somebody has only corrected is the message of its originals.
+std::vector<std::string> MessageWithOriginals(const TSession &session) {
+  std::vector<std::string> message{DigestOfMessage(session)};
+  std::ranges::move(session.Campaign.SentByOriginals(), std::back_inserter(message));
+  return message;
+}
+
 } // namespace
 
 void ReadRecords(const TSession &session, const std::vector<std::string> &records, const std::function<void()> &read) {
@@ -53,14 +61,14 @@ void ReadRecords(const TSession &session, const std::vector<std::string> &record
 }
 
 TSameMessage::TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign,
-                           std::string message)
+                           std::vector<std::string> message)
     : campaigns_(std::move(campaignsFolder)), blacklists_(std::move(blacklistsFolder)), id_(std::move(campaign)),
       message_(std::move(message)) {}
 
 TSameMessage::TSameMessage(const TSession &session)
     : TSameMessage(session.Folders.Campaigns, session.Folders.Blacklists, session.Campaign.Id,
-                   DigestOfMessage(session)) {
-  ReadRecords(session, RecordsWithMessage(campaigns_, {message_}), [this, list = session.Campaign.Recipients] {
+                   MessageWithOriginals(session)) {
+  ReadRecords(session, RecordsWithMessage(campaigns_, message_), [this, list = session.Campaign.Recipients] {
     TRecord others(campaigns_, message_, id_);
     others.Read(TRecord::Sender::This);
     others.EachOfLetter([&](std::string_view key) { then_[std::string(key)] = others.LettersTo(key); });
@@ -70,7 +78,7 @@ TSameMessage::TSameMessage(const TSession &session)
 }
 
 bool TSameMessage::BeginTurn() {
-  turn_.emplace(campaigns_ + RecordsFolder, ".sending-" + message_, TLockFile::Kind::Alone);
+  turn_.emplace(campaigns_ + RecordsFolder, ".sending-" + message_.back(), TLockFile::Kind::Alone);
   return !turn_->IsTaken();
 }
 
@@ -86,7 +94,7 @@ const TRecord &TSameMessage::Read() {
 }
 
 void TSameMessage::ReadAddresses() {
-  const std::vector<std::string> records = RecordsWithMessage(campaigns_, {message_});
+  const std::vector<std::string> records = RecordsWithMessage(campaigns_, message_);
   addresses_.clear();
   if (records.empty()) return;
   addresses_ = OtherKeys(blacklists_);

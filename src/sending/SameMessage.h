@@ -20,8 +20,9 @@ class TSameMessage {
 public:
   /// That of the open campaign, and who has it by now. Throws EFileError.
   explicit TSameMessage(const TSession &session);
-  /// That of another campaign (its id), which nobody has.
-  TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign, std::string message);
+  /// That of another campaign (its id), which nobody has. `message`: the digests of its wordings, that of the original last.
+  TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign,
+               std::vector<std::string> message);
   /// A person wants that those get it again who had it then.
   void Repeat() { repeated_ = known_; }
   /// Whom: as a record names what is known (TRecord::Clock). Empty when nobody wants that.
@@ -43,8 +44,9 @@ public:
 private:
   bool HasNewLetter(const std::string &key) const;
 
-  const std::string campaigns_, blacklists_, id_, message_; // the third is the open campaign's
-  std::unordered_map<std::string, int> then_;               // by keys: how many had left for the person
+  const std::string campaigns_, blacklists_, id_; // the last is the open campaign's
+  const std::vector<std::string> message_;
+  std::unordered_map<std::string, int> then_; // by keys: how many had left for the person
   std::string known_, repeated_;
   std::unique_ptr<TRecord> others_;
   std::unordered_multimap<std::string, std::string> addresses_; // by keys, those of the same people

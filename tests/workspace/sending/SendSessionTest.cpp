@@ -2387,8 +2387,11 @@ TEST_F(SendSession, WhoGetsTheMessageFromACopyMeanwhileIsLeftToIt) {
     copy.Announce(people);
     copy.Write(people, MessageFate::Arrived);
     KeepMoved(workspace->Folders.Blacklists, {{KeyOfPerson("former@x.example"), Address(3)}});
+    TSendRecord corrected(RecordPlacesOf(campaign().Folder, NewRecordId()), "",
+                          MessageInWordings("17", {DigestOfMessage(*workspace)}));
+    corrected.Write(std::vector{KeyOfAddress(Address(4), list())}, MessageFate::Arrived);
   };
-  MakeList(4);
+  MakeList(5);
   workspace->Sending.Dialogs = &reading;
   workspace->Program.CheckList = 1;
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
