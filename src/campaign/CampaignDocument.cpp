@@ -653,10 +653,13 @@ std::string TCampaignDocument::Words() const {
 std::vector<std::string> TCampaignDocument::SentByOriginals() const {
   constexpr size_t most = 20; // anybody may have written them
   std::vector<std::string> copied = ParseTokens(Preferences.CopiedMessage, " ");
-  if (copied.size() < 2) return {};
+  const bool isDraft = Preferences.SessionCount == 0 && !Id.empty();
+  if (copied.size() < 2 && !isDraft) return {};
   const std::string sketch = Words();
+  const std::vector<std::string> none = isDraft ? TracesOfWords(sketch, Id) : std::vector<std::string>();
+  if (copied.size() < 2) return none;
   const bool isOfOther = !OthersAmong(Preferences.MessageOf).empty(); // an agency has changed it for the next customer
-  if (isOfOther ? copied[0] != sketch : !SayNearlySame(copied[0], sketch)) return {};
+  if (isOfOther ? copied[0] != sketch : !SayNearlySame(copied[0], sketch)) return none;
   copied.erase(copied.begin());
   copied.resize(std::min(copied.size(), most));
   return copied;

@@ -96,7 +96,8 @@ public:
   /// What the message says now, for SentWords.
   std::string Words() const;
   /// By their digests, the messages that the original of this copy, and those before it, had sent last: as long as somebody has
-  /// only corrected the copy it is the same one to people, whatever was corrected in the original since. Else none.
+  /// only corrected the copy it is the same one to people, whatever was corrected in the original since. Else none, but
+  /// those of a draft, whose copies may be sent first.
   std::vector<std::string> SentByOriginals() const;
   /// For a copy of this one. `last`: by its digest, what was sent last here.
   std::vector<std::string> OriginalsOfCopy(const std::string &last) const;

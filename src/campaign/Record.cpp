@@ -171,11 +171,12 @@ std::string MessageInWordings(const std::string &message, const std::vector<std:
   return wordings.empty() ? message : message + wordings + " " + message;
 }
 
-std::vector<std::string> DigestsSentIn(const std::string &folder) {
-  std::set<std::string> messages;
+std::set<std::vector<std::string>> MessagesSentIn(const std::string &folder) {
+  std::set<std::vector<std::string>> messages;
   for (const std::string &path : FilesOf(folder))
-    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) messages.insert(head[4]);
-  return {messages.begin(), messages.end()};
+    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4)
+      messages.emplace(head.begin() + 4, head.end());
+  return messages;
 }
 
 std::string LastMessageSentIn(const std::string &folder) {

@@ -74,8 +74,8 @@ std::string SizesOfRecord(const TRecordPlaces &places);
 std::set<std::string> ComputersOf(const std::string &folder);
 /// As the first line of a file names it; `others`: by their digests, the wordings that the campaign was copied from.
 std::string MessageInWordings(const std::string &message, const std::vector<std::string> &others);
-/// The digests of the messages that were sent.
-std::vector<std::string> DigestsSentIn(const std::string &folder);
+/// The messages that were sent: of each the digests of its wordings.
+std::set<std::vector<std::string>> MessagesSentIn(const std::string &folder);
 /// The latest of them; empty without one.
 std::string LastMessageSentIn(const std::string &folder);
 /// When a program last began to add to it, by its own clock: seconds since 1970. Throws EFileError.

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <fmt/format.h>
 #include <iterator>
+#include <limits>
 #include <set>
 #include <vector>
 
@@ -26,13 +27,24 @@ std::vector<std::string_view> HashesOf(std::string_view sketch) {
   return hashes;
 }
 
+uint64_t Mix(uint64_t number) {
+  number = (number ^ (number >> 30)) * 0xBF58476D1CE4E5B9u;
+  number = (number ^ (number >> 27)) * 0x94D049BB133111EBu;
+  return number ^ (number >> 31);
+}
+
+uint64_t DigestOf(std::string_view text, uint64_t seed) {
+  for (const unsigned char c : text) seed = Mix(seed + c);
+  return seed;
+}
+
 } // namespace
 
 std::string SketchOfWords(std::string_view text) {
   constexpr uint32_t none = 2166136261u; // FNV-1a
   std::set<uint32_t> hashes;
   for (const std::string &part : ParseTokens(LowerText(text), " \t\r\n<>")) {
-    if (part.find("://") != part.npos) continue;
+    if (part.find("://") != part.npos || part.find("mailto:") != part.npos) continue;
     uint32_t hash = none;
     const auto end = [&] {
       if (hash != none) hashes.insert(hash);
@@ -57,4 +69,21 @@ bool SayNearlySame(std::string_view sketch, std::string_view other) {
   all.resize(std::min(all.size(), MostHashes)); // what is behind may be missing in one of them
   const auto shared = std::ranges::count_if(common, [&](std::string_view hash) { return hash <= all.back(); });
   return 10 * shared >= 7 * std::ssize(all);
+}
+
+std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family) {
+  constexpr int traces = 8,
+                draws = 4; // each draws some of the words, the same ones from both messages if these have them all
+  const std::vector<std::string_view> words = HashesOf(sketch);
+  std::vector<std::string> found;
+  for (int trace = 0; trace < traces && !words.empty(); ++trace) {
+    uint64_t digest = DigestOf(family, trace);
+    for (int draw = 0; draw < draws; ++draw) {
+      uint64_t smallest = std::numeric_limits<uint64_t>::max();
+      for (const std::string_view word : words) smallest = std::min(smallest, DigestOf(word, trace * draws + draw));
+      digest = Mix(digest ^ smallest);
+    }
+    found.push_back(std::to_string(digest));
+  }
+  return found;
 }

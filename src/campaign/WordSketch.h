@@ -2,9 +2,13 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
-/// Of the different words, in hexadecimal digits. Case, punctuation and addresses of links don't matter.
+/// Of the different words, in hexadecimal digits. Case, punctuation and where links lead don't matter.
 std::string SketchOfWords(std::string_view text);
 /// Somebody has corrected a few words, a date or a price, say. Two issues of a newsletter share less, even short ones with a long
 /// foot.
 bool SayNearlySame(std::string_view sketch, std::string_view other);
+/// For who sees no other sketch: numbers in decimal digits. Two messages that say nearly the same have one of them in common, but
+/// for a few in a hundred; only within a `family`.
+std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family);

@@ -12,9 +12,12 @@ TReachedTwice FindReachedTwice(const std::string &campaignsFolder, const std::st
                                const TReachedTwice &known) {
   const auto placesOf = [&](const std::string &id) { return RecordPlacesOf(campaignsFolder + "-/", id); };
   if (TSendRecord::IsInUse(placesOf(campaign))) return known; // at the end of that send
-  const std::vector<std::string> messages = DigestsSentIn(placesOf(campaign).Shared);
+  const std::set<std::vector<std::string>> messages = MessagesSentIn(placesOf(campaign).Shared);
   TReachedTwice found{.Campaign = campaign};
-  if (!messages.empty()) found.Records = RecordsWithMessage(campaignsFolder, messages);
+  std::vector<std::string> wordings;
+  for (const std::vector<std::string> &message : messages)
+    wordings.insert(wordings.end(), message.begin(), message.end());
+  if (!wordings.empty()) found.Records = RecordsWithMessage(campaignsFolder, wordings);
   if (std::ranges::find(found.Records, campaign) == found.Records.end()) found.Records.push_back(campaign);
   std::set<std::string> computers;
   for (const std::string &id : found.Records) {
@@ -30,8 +33,8 @@ TReachedTwice FindReachedTwice(const std::string &campaignsFolder, const std::st
   own.Read(TRecord::Sender::This);
   add(own);
   if (found.Records.size() > 1 && computers.size() > 1) // one computer sends a message by one campaign at a time
-    for (const std::string &message : messages) {
-      TRecord all(campaignsFolder, std::vector{message});
+    for (const std::vector<std::string> &message : messages) {
+      TRecord all(campaignsFolder, message);
       all.Read(TRecord::Sender::This);
       add(all);
     }

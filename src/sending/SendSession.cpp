@@ -283,7 +283,10 @@ void TSendSession::Begin() {
   report_.Begin(order_);
   view_.Session = report_.Heading();
   emit HistoryChanged();
-  if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
+  if (!order_.IsTest()) {
+    if (campaign.Preferences.SessionCount == 0) campaign.NoteOriginals(campaign.SentByOriginals());
+    campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
+  }
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
   if (!order_.IsTest()) {

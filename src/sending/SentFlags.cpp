@@ -66,8 +66,10 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 
-/// Whoever copies a campaign may forget to write the new text. `areMarked`: they count as reached.
+/// Whoever copies a campaign may forget to write the new text. `digests`: those of the message, which stands in `message` in all
+/// wordings; `areMarked`: they count as reached.
 static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, const std::vector<std::string> &records,
+                                                       const std::vector<std::string> &digests,
                                                        const std::vector<std::string> &message,
                                                        const TReturnedMails &returned, bool areMarked = false) {
   const TCampaign &campaign = session.Campaign;
@@ -76,7 +78,8 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
   const auto read = [&](const std::string &id) {
     if (hasBegun && id == campaign.Id) return; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
-    record.Follow(message);
+    // Whoever includes everybody again here, and writes something else, means another message.
+    record.Follow(id == campaign.Id ? WordingsOf(session.Folders.Campaigns, digests) : message);
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
       if (!returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
@@ -95,13 +98,13 @@ static std::vector<std::string> InAllWordings(const TSession &session, std::vect
 }
 
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
-  const std::vector<std::string> message = InAllWordings(session, DigestsOfMessage(session));
+  const std::vector<std::string> digests = DigestsOfMessage(session), message = InAllWordings(session, digests);
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
   std::unordered_set<std::string> people;
   if (!records.empty())
     ReadRecords(session, records, [&] {
       const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
-      people = PeopleOfRecords(session, records, message, returned);
+      people = PeopleOfRecords(session, records, digests, message, returned);
     });
   return people;
 }
@@ -119,7 +122,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   std::vector<std::string> keys;
   ReadRecords(session, records, [&] {
     const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
-    std::unordered_set<std::string> people = PeopleOfRecords(session, records, message, returned, areMarked);
+    std::unordered_set<std::string> people = PeopleOfRecords(session, records, digests, message, returned, areMarked);
     std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
     if (people.empty()) return;
     std::unordered_set<std::string> others; // their other addresses

@@ -1,6 +1,8 @@
 #include "campaign/WordSketch.h"
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -28,6 +30,8 @@ TEST(WordSketch, KnowsACorrectedMessageFromTheNextOne) {
                    "we bring them to your door. <https://x.example/july>" +
                        foot));
   EXPECT_FALSE(IsSame("Hello", "Summer"));
+  EXPECT_TRUE(IsSame("Come and see the garden. Unsubscribe <mailto:shop@example.com?subject=No%20more%20news>",
+                     "Come and see the garden. Unsubscribe <https://example.com/u>"));
 }
 
 TEST(WordSketch, AFewHundredCharactersAreEnoughForALongMessage) {
@@ -39,6 +43,27 @@ TEST(WordSketch, AFewHundredCharactersAreEnoughForALongMessage) {
   EXPECT_LT(SketchOfWords(words(0, 5000)).size(), 1000U);
   EXPECT_TRUE(IsSame(words(0, 5000), words(100, 5100)));
   EXPECT_FALSE(IsSame(words(0, 5000), words(2000, 7000)));
+}
+
+TEST(WordSketch, TracesTellTheSameOfMessagesOfOneFamily) {
+  const auto share = [](const std::string &text, const std::string &other, const char *family = "a") {
+    const std::vector<std::string> ours = TracesOfWords(SketchOfWords(text), "a"),
+                                   theirs = TracesOfWords(SketchOfWords(other), family);
+    return std::ranges::find_first_of(ours, theirs) != ours.end();
+  };
+  const auto text = [](int number, const std::string &day) {
+    std::string words = "Dear customers, our sale begins on " + day;
+    for (int i = 0; i < 20; ++i) words += " word" + std::to_string(100 * number + i);
+    return words;
+  };
+  int same = 0, others = 0;
+  for (int i = 0; i < 100; ++i) {
+    same += share(text(i, "Mnday"), text(i, "Monday"));
+    others += share(text(i, "Monday"), text(i + 1, "Monday"));
+  }
+  EXPECT_GE(same, 97);
+  EXPECT_LE(others, 5);
+  EXPECT_FALSE(share(june, june, "b"));
 }
 
 TEST(WordSketch, ReadsWhateverAFileHolds) {

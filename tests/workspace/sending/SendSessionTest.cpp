@@ -440,6 +440,32 @@ TEST_F(SendSession, TheOriginalLeavesOutWhoHasTheCorrectedCopy) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(2), Address(3)));
 }
 
+/// Two wordings of one letter lie side by side, and the wrong one is sent, too, or was planned.
+TEST_F(SendSession, AnOriginalThatWasNeverSentLeavesOutWhoHasTheCorrectedCopy) {
+  const auto write = [&](const std::string &day) {
+    Write("Dear customers, our summer sale begins on " + day +
+          ". You'll find garden chairs, tables and parasols at half price, as long as we have them.");
+  };
+  MakeList(3);
+  write("Mnday");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  write("Monday");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  for (const char *day : {"Mnday", "Tuesday"}) { // it may have been corrected since, too
+    write(day);
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "") << day;
+    EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("another version"), HasSubstr(Address(0)), HasSubstr(Address(2))));
+  }
+  Write("Our autumn fair is over, and the next one begins in May");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Reached().size(), 6U);
+}
+
 /// Somebody stops a send, corrects a word and sends the rest. Next month's newsletter in the same campaign is another message.
 TEST_F(SendSession, ACopyLeavesOutWhoHasTheMessageInAnotherWording) {
   MakeList(4);
@@ -745,7 +771,8 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   EXPECT_THAT(ask.Asked.back(), AllOf(isAsked(), HasSubstr(Address(0)), HasSubstr(Address(1))));
 
   // Without tracking, people unsubscribe by mail.
-  campaign().Content.SetSource("<html><body><p>Another</p><a href=\"http://shop.example/\">Shop</a></body></html>");
+  campaign().Content.SetSource("<html><body><p>In autumn we have apples, pears and nuts from the garden.</p>"
+                               "<a href=\"http://shop.example/\">Shop</a></body></html>");
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ask.AnswerText("Autumn");
   ask.Answer(Modal::Yes);
