@@ -552,6 +552,8 @@ std::vector<TRow> TIncomingLists::SettleAdded(const TDataList &before, const std
     copies.push_back(rows.List.AddLine(row.TabLine()));
     if (email >= 0) copies.back().SetField(email, CorrectEmail(row.GetField(email)));
   }
+  std::vector<std::string> changed;
+  rows.Beside = FirstAddressesOf(rows.List, before, changed);
   if (!areFromHere && !added.empty() && !SettleDeleted(rows, before)) return added;
   for (size_t i = 0; i < added.size(); ++i)
     if (!copies[i]) unwanted.push_back(added[i]);
@@ -573,6 +575,8 @@ std::optional<std::set<std::string>> TIncomingLists::SettlePasted(const std::vec
     copies.push_back(rows.List.AddLine(""));
     copies.back().SetField(List().GetFieldByContent(ContentKind::Email), CorrectEmail(address));
   }
+  std::vector<std::string> changed;
+  rows.Beside = FirstAddressesOf(rows.List, List(), changed);
   if (!SettleDeleted(rows, List()) && rows.LeftOut.empty()) return std::nullopt;
   for (size_t i = 0; i < addresses.size(); ++i)
     if (!copies[i]) leftOut.insert(addresses[i]);

@@ -280,7 +280,7 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
 }
 
 std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TDataList &known, TReachedPeople &reached,
-                                            std::vector<std::string> *changed) {
+                                            std::vector<std::string> *changed, int others) {
   const std::vector<TRow> rows = RowsWhere(list.Rows(), [email](const TRow &row) {
     const size_t count = SeveralEmails(row.GetField(email)).size();
     return count > 0 && count <= TNotedAddresses::MostOfOnePerson;
@@ -289,7 +289,8 @@ std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TD
   if (rows.empty()) return people;
   const TNotedAddresses noted(list, email), notedBefore(known);
   const bool areRecipients = list.GetFieldByContent(ContentKind::Md5) >= 0;
-  int others = -1;
+  if (others >= 0 && std::ranges::any_of(rows, [others](const TRow &row) { return !row.IsEmptyField(others); }))
+    others = -1;
   list.BeginUpdate();
   for (const TRow &row : rows) {
     const std::string typed(row.GetField(email));

@@ -89,6 +89,7 @@ void TRecipients::OfferToClean() {
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"RecipientsPage.BtnSeek.Caption"},
                               .leave = "qsNotNow"};
+  UseFirstOfSeveral();
   const unsigned rules = AddressLists.UsableRules() | MarkRule::KeepNoted;
   if (const std::optional<TMarks> marks = MarksBy(rules); !marks || marks->Rows.empty() || !AskAct(ask_, question))
     return;
@@ -144,6 +145,8 @@ std::optional<TMarks> TRecipients::MarksBy(unsigned rules) {
 int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct | MarkRule::KeepNoted;
   TDataList &list = List();
+  const std::vector<std::string> corrected =
+      rules & (MarkRule::Correct | MarkRule::Invalid) ? UseFirstOfSeveral() : std::vector<std::string>();
   const std::optional<TMarks> found = MarksBy(rules);
   if (!found) return 0;
   const TMarks &marks = *found;
@@ -153,16 +156,8 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
   for (const auto &[id, address] : marks.Corrections)
     SetAddress(campaign_.Reached, list, TRow(list, id), address, PersonOfRow::Same);
-  std::vector<std::string> corrected;
-  std::vector<TMovedPerson> beside;
-  if (rules & MarkRule::Correct)
-    beside = UseFirstAddresses(list, list.GetFieldByContent(ContentKind::Email), list, campaign_.Reached, &corrected);
-  if (!marks.Corrections.empty() || !corrected.empty()) campaign_.Reached.Restore(list);
+  if (!marks.Corrections.empty()) campaign_.Reached.Restore(list);
   list.EndUpdate();
-  if (!beside.empty()) {
-    StayReached(beside);
-    emit PeopleMoved(beside);
-  }
   emit RowsMarked();
   if (rules & MarkRule::All && marks.Rows.empty()) ask_.Tell(Loc("qsNothingMarked"));
   if (rules & MarkRule::Correct)
@@ -170,6 +165,24 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
               .caption = Loc("qsDialogCaptionAttention"),
               .picture = Picture::Information});
   return marks.Listed;
+}
+
+std::vector<std::string> TRecipients::UseFirstOfSeveral() {
+  TDataList &list = List();
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::vector<std::string> changed;
+  if (email < 0) return changed;
+  const TListHistory::TStep step(History);
+  const int others = list.Fields().FindByCaption(list.getFieldCaption(email) + "_1");
+  const std::vector<TMovedPerson> beside = UseFirstAddresses(list, email, list, campaign_.Reached, &changed, others);
+  if (changed.empty()) return changed;
+  campaign_.Reached.Restore(list);
+  for (const auto &[at, former] : std::map(moved_)) // the cells were no addresses
+    if (const TRow row = at.find('@') == at.npos ? TRow(list, std::stoi(at)) : TRow())
+      if (IsEmail(row.GetField(email))) NoteMoved(row, "", std::string(row.GetField(email)));
+  StayReached(beside);
+  emit PeopleMoved(beside);
+  return changed;
 }
 
 bool TRecipients::DeleteMarked(const TRowView &view) {
@@ -363,14 +376,15 @@ void TRecipients::FollowReached() {
 
 void TRecipients::TypeInto(const TRow &row, int field, std::string_view text) {
   const TListHistory::TStep step(History, TListHistory::CellOf(row, field), BesideCell(field));
-  SetCell(row, field, text);
+  TEmptied emptied;
+  PutIntoCell(row, field, text, emptied);
+  LeaveOutEmptied(emptied);
 }
 
 void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
   const TListHistory::TStep step(History, BesideCell(field));
-  TEmptied emptied;
-  PutIntoCell(row, field, text, emptied);
-  LeaveOutEmptied(emptied);
+  TypeInto(row, field, text);
+  if (List().GetFieldContent(field) == ContentKind::Email && !SeveralEmails(text).empty()) UseFirstOfSeveral();
 }
 
 TListHistory::TBeside TRecipients::BesideCell(int field) {
@@ -413,6 +427,8 @@ void TRecipients::LeaveOutEmptied(const TEmptied &emptied) {
 
 /// The databases that renew the list may name him, too, and one day no more.
 void TRecipients::KeepEntered(std::string_view address) {
+  const std::vector<std::string> several = SeveralEmails(address);
+  if (!several.empty()) address = several[0];
   if (IsEmail(address) && !campaign_.Preferences.AutoUpdate.empty())
     campaign_.Renewed += TRenewedPeople::KeptLine(KeyOfAddress(address, List()));
 }
@@ -493,6 +509,7 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
     for (size_t field = 0; field < values.size(); ++field) PutIntoCell(row, fields[field], values[field], emptied);
   }
   LeaveOutEmptied(emptied);
+  UseFirstOfSeveral();
   if (rows.size() > few && (areRows || !HasMoreThanAddresses(list)))
     moved_ = moved; // other people were pasted over these
   list.EndUpdate();
@@ -540,6 +557,7 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     Delete(unwanted);
     std::erase_if(added, [](const TRow &row) { return !row; });
   }
+  UseFirstOfSeveral();
   for (const TRow &row : added) KeepEntered(row.GetField(list.GetFieldByContent(ContentKind::Email)));
   emit PersonChanged();
   return added.empty() ? TRow() : added.back();

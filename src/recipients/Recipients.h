@@ -73,6 +73,9 @@ public:
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own. `former`: the column that had
   /// the addresses until now; who has the message there is asked about before the next send.
   void AddressesChanged(int former);
+  /// Several addresses in a cell that were typed or pasted, or that an older program has left: as in a list that comes in. Returns
+  /// what was changed, for people.
+  std::vector<std::string> UseFirstOfSeveral();
   int UnlockedDestCount() const; // not sent to yet
   /// The list says whom sends have reached, of this and of other programs. To be called on every way out of a session, with
   /// those whom its run has reached, and before the first message of the next. False when that can't be read: then nothing

@@ -265,6 +265,7 @@ bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   if (!SaveIncludedAgain()) return false;
   ReadSharedFiles(session_);
+  recipients_.UseFirstOfSeveral();
   if (!MendDeadLinks(session_, *dialogs_)) return false;
   order_.Message = MessageToSend(session_);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) return Refuse(*refusal);

@@ -354,9 +354,8 @@ std::vector<std::string> SeveralEmails(std::string_view text) {
   if (text.size() > longestTypo || std::ranges::count(text, '@') < 2) return {};
   std::vector<std::string> addresses;
   for (const std::string &part :
-       ParseTokens(WithAsciiDomains(WithoutInvisible(Replace(text, "\u00A0", " "))), ",;/|")) {
-    const std::string address = Trim(part);
-    if (address.empty()) continue;
+       ParseTokens(WithAsciiDomains(WithoutInvisible(Replace(text, "\u00A0", " "))), ",;/| \t\r\n")) {
+    const std::string &address = part;
     if (address.size() > longestAddress || !IsPlainEmail(address)) return {};
     const auto isSame = [&](const std::string &other) { return EqualNoCase(address, other); };
     if (std::ranges::none_of(addresses, isSame)) addresses.push_back(address);

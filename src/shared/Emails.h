@@ -28,8 +28,8 @@ std::string CorrectEmailWithNote(std::string_view address);
 /// a cell with several and no word beside them, or nothing but their owners' names. In "jean dupont@site.com" it may be
 /// somebody else's, so nobody is written to at what comes of it.
 std::vector<std::string> EmailsBesideNote(std::string_view text);
-/// The different ones in "ann@x.fr; ann.lee@y.fr" when there is nothing else: shops keep a customer's second address so. None
-/// in a text with a single one.
+/// The different ones in "ann@x.fr; ann.lee@y.fr", or with a blank between, when there is nothing else: shops keep a customer's
+/// second address so. None in a text with a single one.
 std::vector<std::string> SeveralEmails(std::string_view text);
 
 /// "ann@müller.example", which lists keep as "ann@xn--mller-kva.example".

@@ -258,8 +258,8 @@ TEST_F(ForeignLists, FilesOfAnOldMacOrOfDosAreAskedAboutAndOffered) {
 TEST_F(ForeignLists, AddressesThatCantBeUsedAreMarked) {
   Open("");
   recipients.SrcSelectText(
-      File("list.csv", "Email;Nom\na@x.example;A\nj\xC3\xB6rg@m\xC3\xBCller.example;B\na@x.example b@x.example;C\n"));
-  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("can't be used: 2"));
-  EXPECT_THAT(Values("Email"), testing::ElementsAre("a@x.example", "jörg@müller.example", "a@x.example b@x.example"));
-  EXPECT_EQ(List().GetFlagCount(RowFlag::Marked), 2);
+      File("list.csv", "Email;Nom\na@x.example;A\nj\xC3\xB6rg@m\xC3\xBCller.example;B\nc@x.example b@x.example;C\n"));
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("can't be used: 1"));
+  EXPECT_THAT(Values("Email"), testing::ElementsAre("a@x.example", "jörg@müller.example", "c@x.example"));
+  EXPECT_EQ(List().GetFlagCount(RowFlag::Marked), 1);
 }

@@ -657,6 +657,53 @@ TEST_F(Recipients, OfSeveralAddressesInACellTheFirstIsUsed) {
   EXPECT_THAT(Values("Email"), Contains(cell)) << "a person decides";
 }
 
+TEST_F(Recipients, OfSeveralAddressesThatAreTypedOrPastedTheFirstIsUsed) {
+  std::vector<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const auto &[former, address] : people) moved.push_back(former + " " + address);
+  });
+  for (const std::string cell : {"anna@x.example a.berg@y.example", "anna@x.example; a.berg@y.example"}) {
+    const std::pair<const char *, std::function<void()>> ways[] = {
+        {"into a cell", [&] { Type(0, "Email", cell); }},
+        {"into cells",
+         [&] {
+           recipients.SetCells({List().Get(0)}, {0, 1}, cell + "\tAnna\n");
+         }},
+        {"as a row",
+         [&] {
+           recipients.InsertLines(0, {.Lines = cell + "\tAnna\n", .Columns = {0, 1}});
+         }},
+        {"into the form",
+         [&] {
+           for (size_t i = 1; i <= cell.size(); ++i) recipients.TypeInto(List().Get(0), 0, cell.substr(0, i));
+           EXPECT_EQ(List().Get(0).GetField(0), cell) << "more may follow";
+           recipients.OfferToClean();
+         }},
+    };
+    for (const auto &[way, run] : ways) {
+      SCOPED_TRACE(cell + " " + way);
+      Open("Email\tNom\r\nold@x.example\tAnna\r\nbob@x.example\tBob\r\n");
+      moved.clear(), ask.Asked.clear();
+      run();
+      EXPECT_EQ(Values("Email")[0], "anna@x.example");
+      EXPECT_EQ(Values("Email_1")[0], "a.berg@y.example");
+      EXPECT_THAT(moved, Contains(KeyOfAddress("a.berg@y.example", List()) + " anna@x.example"));
+      EXPECT_THAT(ask.Asked, IsEmpty());
+      const auto corrected = recipients.TakeMoved();
+      if (way == std::string("as a row")) continue;
+      ASSERT_EQ(corrected.size(), 1U);
+      EXPECT_EQ(corrected[0].Former + " " + corrected[0].Address, "old@x.example anna@x.example");
+      Type(1, "Email", "bob@x.example rob@x.example");
+      EXPECT_THAT(Values("Email_1"), ElementsAre("a.berg@y.example", "rob@x.example"));
+    }
+  }
+  Open("Email\tNom\r\nann@x.example\tAnn\r\nbob@x.example\tBob\r\n");
+  ASSERT_TRUE(recipients.DeleteRows({List().Get(0)}, TRecipients::Asking::WhenItMatters));
+  ask.Answer(Modal::Yes); // she stays out
+  recipients.InsertLines(-1, {.Lines = "ann@x.example; ann@y.example\tAnn\nzoe@x.example\tZoe\n", .Columns = {0, 1}});
+  EXPECT_THAT(Values("Email"), ElementsAre("bob@x.example", "zoe@x.example"));
+}
+
 TEST_F(Recipients, ANewListAsksWhatBecomesOfTheResults) {
   for (const auto &[answer, email, letter] : {std::tuple(Modal::Cancel, "old@x.example", "7"),
                                               {Modal::No, "a@x.example", "7"},

@@ -145,12 +145,13 @@ TEST(EmailsTest, ANoteHoldsForEachAddressBesideIt) {
 TEST(EmailsTest, SeveralAddressesStandInACellAlone) {
   const std::string one = "anna@x.example", two = "a.berg@y.example";
   for (const char *text : {"anna@x.example; a.berg@y.example", "anna@x.example,a.berg@y.example;ANNA@x.example",
-                           " anna@x.example / a.berg@y.example "})
+                           " anna@x.example / a.berg@y.example ", "anna@x.example a.berg@y.example",
+                           "anna@x.example\u00A0 a.berg@y.example"})
     EXPECT_THAT(SeveralEmails(text), ElementsAre(one, two)) << text;
   for (const char *text :
        {"anna@x.example", "anna@x.example; anna@x.example", "anna@x.example; a.berg@y.example (gone)",
-        "anna@x.example; a.berg", "anna@x.example a.berg@y.example", "a@b.example <c@d.example>",
-        "Ann <ann@x.example>, Bob Lee <bob@x.example>", ""})
+        "anna@x.example; a.berg", "anna@x.example a.berg@y", "anna@x.example or a.berg@y.example",
+        "a@b.example <c@d.example>", "Ann <ann@x.example>, Bob Lee <bob@x.example>", ""})
     EXPECT_TRUE(SeveralEmails(text).empty()) << text;
 }
 
