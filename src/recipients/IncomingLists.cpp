@@ -259,7 +259,7 @@ static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDa
   std::vector<std::string> people;
   for (const TRow &row : reached)
     if (const auto other = there.find(LowerText(row.GetField(email)));
-        other != there.end() && MayBeOthers(row, other->second) && !ShareFirstName(row, other->second) &&
+        other != there.end() && IsSuccessorOf(row, other->second) &&
         row.GetField(md5) == KeyOfAddress(row.GetField(email), list)) { // else he has got it at his former address
       known.NoteSuccessor(row.GetField(md5), row);
       people.emplace_back(row.GetField(email));

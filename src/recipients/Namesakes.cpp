@@ -475,6 +475,10 @@ bool MayBeOthers(const TRow &one, const TRow &other) {
          !MayBeOnePerson(FormsOfRow(one), FormsOfRow(other));
 }
 
+bool IsSuccessorOf(const TRow &present, const TRow &former) {
+  return MayBeOthers(present, former) && !ShareFirstName(present, former);
+}
+
 std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people, const TDataList &now) {
   std::map<std::string, bool> isInUse; // by former address
   for (const TNamesake &person : people) isInUse[FoldText(person.Former)] = false;

@@ -383,8 +383,12 @@ bool TSendChecks::MayRepeat() {
   using TActs = std::vector<std::string>;
   // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
   const std::vector<std::string> campaigns = CampaignsWithMessage(session_);
-  const std::string by =
-      campaigns.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
+  std::string by = campaigns.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
+  std::vector<std::string> successors;
+  RunLong(false, [&, list = campaign.Recipients](TProgress *) {
+    successors = PeopleAtAddressesOfOthers(session_, list, others, campaigns);
+  });
+  if (!successors.empty()) by += "||" + LocFormat("qsImportReachedAsOthers", successors.size(), AllNamesOf(successors));
   const TAct act = AskAct(
       session_.Ask,
       {.text = LocFormat(hasOthers ? "qsSendSameToSome" : "qsSendSameAgain", people.size(), NamesOf(people) + by),
@@ -396,6 +400,7 @@ bool TSendChecks::MayRepeat() {
     order_.SameMessage->Repeat();
     return act.has_value();
   }
+  WriteHaveMessage(campaign.History, people, successors);
   if (!moved.empty()) recipients_.StayReached(moved);
   if (others.empty()) return CountPeople();
   std::unordered_set<std::string> elsewhere = WhoHasItElsewhere(session_);

@@ -1,4 +1,5 @@
 #include "sending/SentFlags.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
@@ -19,6 +20,7 @@
 #include "session/Session.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <iterator>
 #include <map>
 #include <memory>
@@ -190,6 +192,36 @@ std::vector<std::string> CampaignsWithMessage(const TSession &session) {
     if (std::ranges::find(records, folder.RecordId) != records.end()) names.push_back(folder.Name);
   if (names.size() > 1) std::erase(names, session.Campaign.Name()); // whose own send was stopped before anybody got it
   return names;
+}
+
+std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, const TDataList &list,
+                                                   const std::vector<std::string> &addresses,
+                                                   const std::vector<std::string> &campaigns) {
+  std::unordered_map<std::string, TRow> rows;
+  const std::unordered_set<std::string_view> wanted(addresses.begin(), addresses.end());
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : list.Rows())
+    if (wanted.contains(row.GetField(email))) rows.emplace(LowerText(row.GetField(email)), row);
+  std::set<std::string> people;
+  for (const std::string &campaign : campaigns) {
+    const std::string folder = session.Folders.Campaigns + campaign + "/";
+    if (folder == session.Campaign.Folder) continue;
+    TCampaignDocument other;
+    try {
+      other.Load(folder);
+    } catch (const ETovarelle &) { // a colleague's, that this person may not read
+      continue;
+    }
+    const int emailThere = other.Recipients.GetFieldByContent(ContentKind::Email);
+    for (const TRow former : other.Recipients.Rows())
+      if (const auto row = rows.find(LowerText(TrimView(former.GetField(emailThere))));
+          row != rows.end() && IsSuccessorOf(row->second, former)) {
+        std::string name;
+        for (const int field : list.Fields().OfNames()) (name += ' ') += row->second.GetField(field);
+        people.insert(std::string(row->second.GetField(email)) + " (" + Trim(name) + ")");
+      }
+  }
+  return {people.begin(), people.end()};
 }
 
 std::optional<TReportedSend> SentUnknownHere(const TSession &session) {

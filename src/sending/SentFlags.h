@@ -36,6 +36,10 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list);
 /// The names of the campaigns that have sent the open one's message, in whatever wording, or will.
 std::vector<std::string> CampaignsWithMessage(const TSession &session);
+/// Of these addresses in the list, whose were somebody else's in the lists of those campaigns: their present people, with names.
+std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, const TDataList &list,
+                                                   const std::vector<std::string> &addresses,
+                                                   const std::vector<std::string> &campaigns);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks
 /// people here: the one that had reached most.
 std::optional<TReportedSend> SentUnknownHere(const TSession &session);

@@ -47,6 +47,16 @@ THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people) {
   return session.heading_;
 }
 
+void WriteHaveMessage(TSendHistory &history, const std::vector<std::string> &people,
+                      const std::vector<std::string> &successors) {
+  const TDateTime now = TDateTime::Now();
+  TSessionHistory session(history, false);
+  session.Begin(LocFormat("qsLeftOutBySend", TimeText(now)), now);
+  session.HistoryWrite(LocFormat("qsHaveMessageResult", static_cast<int>(people.size())), people, now);
+  if (!successors.empty())
+    session.HistoryWrite(LocFormat("qsSuccessorsResult", static_cast<int>(successors.size())), successors, now);
+}
+
 bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people) {
   std::vector<THistoryNode> names;
   for (size_t i = 0; i < std::min(people.size(), MostDetails); ++i) names.push_back({Detail, people[i]});

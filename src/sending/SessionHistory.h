@@ -22,6 +22,8 @@ public:
 
 private:
   friend THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
+  friend void WriteHaveMessage(TSendHistory &history, const std::vector<std::string> &people,
+                               const std::vector<std::string> &successors);
   friend bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people);
   friend bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful);
   void Begin(const std::string &text, TDateTime now);
@@ -33,6 +35,11 @@ private:
 /// Whom the checks have taken out of the list: nobody is lost without a trace, whatever becomes of the send. The heading, for
 /// when they come back.
 THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
+
+/// Who is left out of a send since he has its message already. `successors`: those of them at whose address somebody
+/// else has got it.
+void WriteHaveMessage(TSendHistory &history, const std::vector<std::string> &people,
+                      const std::vector<std::string> &successors);
 
 /// Who was killed amid a send wrote none of it into the history: now the record tells how many were reached, and until
 /// when. False when there was no such session.

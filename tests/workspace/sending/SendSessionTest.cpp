@@ -354,6 +354,26 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
 }
 
+TEST_F(SendSession, WhoHasTheAddressOfAFormerReaderIsNamedInTheCopy) {
+  const std::string bob = "bob@x.example\tBob Dahl\n", header = "Email\tName\n";
+  ASSERT_EQ(workspace->Recipients.ImportText(header + "info@x.example\tAnna Berg\n" + bob), 2);
+  Write("Hello");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  const std::string people = header + "info@x.example\tCarl Winter\n" + bob + "zoe@x.example\tZoe Lang\n";
+  ASSERT_EQ(workspace->Recipients.ImportText(people), 3);
+  ask.Answer(Modal::Yes); // to the others only
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string carl = "info@x.example (Carl Winter)";
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(carl), Not(HasSubstr("Dahl"))));
+  std::vector<std::string> history;
+  for (const THistoryNode &node : campaign().History.Nodes) history.push_back(node.Text);
+  EXPECT_THAT(history, testing::IsSupersetOf({"bob@x.example", "info@x.example", carl.c_str()}));
+  EXPECT_EQ(server.Reached().size(), 3U);
+}
+
 TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSince) {
   MakeList(3);
   Write("Hello, come and see the garden");
