@@ -8,7 +8,7 @@
 #include "shared/Strings.h"
 #include <unordered_set>
 
-static constexpr char LeftOutMark = '!'; // older programs know nobody by such a key
+static constexpr char LeftOutMark = '!', CorrectedMark = '>'; // older programs know nobody by such a key
 
 TDeletedKeys DeletedPeople(const std::string &campaignFolder) {
   TDeletedKeys people;
@@ -71,4 +71,32 @@ void SetPeopleLeftOut(const std::string &campaignFolder, const TDeletedKeys &peo
   for (const auto &[key, sender] : people) all.emplace(LeftOutMark + key, sender);
   WriteFile(campaignFolder + CampaignFile::Deleted, DeletedPeopleText(all));
 } catch (const EFileError &) { // as above
+}
+
+std::map<std::string, std::string> CorrectedPeople(const std::string &campaignFolder) {
+  std::map<std::string, std::string> people;
+  for (const auto &[keys, sender] : DeletedPeople(campaignFolder))
+    if (const size_t present = keys.find('='); keys.starts_with(CorrectedMark) && present != keys.npos)
+      people[keys.substr(1, present - 1)] = keys.substr(present + 1);
+  return people;
+}
+
+void NoteCorrected(const TCampaignDocument &campaign, std::span<const TMovedPerson> people) try {
+  if (campaign.Folder.empty() || people.empty()) return;
+  const std::map<std::string, std::string> before = CorrectedPeople(campaign.Folder);
+  std::map<std::string, std::string> corrected = before;
+  for (const auto &[former, address] : people) {
+    const std::string from = lowercaseStringToMd5(former), to = lowercaseStringToMd5(address);
+    for (auto &[first, present] : corrected)
+      if (present == from) present = to;
+    corrected[from] = to;
+    corrected.erase(to); // it is right after all
+  }
+  if (corrected == before) return;
+  TDeletedKeys all = DeletedPeople(campaign.Folder);
+  std::erase_if(all, [](const auto &person) { return person.first.starts_with(CorrectedMark); });
+  for (const auto &[former, present] : corrected)
+    all.emplace(CorrectedMark + former + "=" + present, Trim(campaign.Content.HeaderInfos.FromMail));
+  WriteFile(campaign.Folder + CampaignFile::Deleted, DeletedPeopleText(all));
+} catch (const EFileError &) { // an older list brings them back
 }

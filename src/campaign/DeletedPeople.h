@@ -6,8 +6,12 @@
 //
 // Whom somebody has deleted there himself, or whose address he has emptied, has a second line, with "!" before the key: a list that
 // brings him back asks first.
+//
+// Whose address somebody has corrected there has one, too: ">", the key of the former address, "=" and that of the present one.
 #pragma once
+#include "data/ImportedList.h"
 #include "data/RowList.h"
+#include <map>
 #include <set>
 #include <span>
 #include <string>
@@ -30,3 +34,7 @@ void NotePutBack(const TCampaignDocument &campaign);
 TDeletedKeys PeopleLeftOut(const std::string &campaignFolder);
 /// These, and nobody else any more.
 void SetPeopleLeftOut(const std::string &campaignFolder, const TDeletedKeys &people);
+
+/// An older list has the former addresses of these people, by hand corrected since: the keys of both, the former first.
+std::map<std::string, std::string> CorrectedPeople(const std::string &campaignFolder);
+void NoteCorrected(const TCampaignDocument &campaign, std::span<const TMovedPerson> people);

@@ -993,6 +993,31 @@ void TIncomingLists::AppendTo(TDataList &list, TReachedPeople &reached, const TD
   list.EndUpdate();
 }
 
+/// An older list has the former addresses of people who were corrected by hand since: `corrected`, by keys.
+static void KeepCorrected(TDataList &list, const TDataList &before, const std::map<std::string, std::string> &corrected,
+                          std::vector<std::string> &changed) {
+  if (corrected.empty()) return;
+  const auto rowsOf = [](const TDataList &table) {
+    std::unordered_map<std::string, TRow> rows;
+    for (const TRow row : table.Rows())
+      rows.emplace(lowercaseStringToMd5(TrimView(row.GetField(table.GetFieldByContent(ContentKind::Email)))), row);
+    return rows;
+  };
+  const auto present = rowsOf(before), coming = rowsOf(list);
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  TReachedPeople people; // of this list alone
+  for (const TRow row : list.Rows()) {
+    const std::string former(row.GetField(email));
+    const auto known = corrected.find(lowercaseStringToMd5(TrimView(former)));
+    if (known == corrected.end() || present.contains(known->first) || coming.contains(known->second)) continue;
+    const auto person = present.find(known->second);
+    if (person == present.end() || IsSuccessorOf(row, person->second)) continue;
+    const std::string address(person->second.GetField(before.GetFieldByContent(ContentKind::Email)));
+    SetAddress(people, list, row, address, PersonOfRow::Another);
+    changed.push_back(former + " → " + address);
+  }
+}
+
 bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names) {
   TDataList &list = imported.List;
   list.SetCodePage(List().GetCodePage());
@@ -1002,6 +1027,8 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
     DropUnknownKeys(list, reached);
     imported.Beside = FirstAddressesOf(list, former, changed);
     CorrectAddresses(list, progress, &changed);
+    if (!imported.ComesWithMessage && !imported.Refresh.IsPresent()) // databases know whom they renew
+      KeepCorrected(list, former, CorrectedPeople(campaign_.Folder), changed);
     ShareSentFlags(list);
     MarkUnusableAddresses(list);
   });

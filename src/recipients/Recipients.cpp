@@ -473,6 +473,7 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
     return true;
   });
   if (!apart.empty()) emit PeopleApart(apart);
+  NoteCorrected(campaign_, people);
   return people;
 }
 

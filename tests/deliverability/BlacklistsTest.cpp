@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
 #include "deliverability/SeenPeople.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
@@ -898,6 +899,28 @@ TEST_F(Blacklists, ACorrectedAddressIsKnownBeforeAnOlderListComes) {
     const TMovedPeople moved = MovedPeople(folder);
     ASSERT_EQ(moved.size(), 1U);
     EXPECT_EQ(moved.begin()->second, "elena@x.example");
+  }
+}
+
+TEST_F(Blacklists, ACorrectedAddressStaysWhenAnOlderListReplacesThisOne) {
+  const std::string list = "Email\tName\nelena@old.example\tElena Vega\nben@x.example\tBen Dahl\n";
+  const auto replace = [&](const std::string &text) {
+    recipients.ImportText(text);
+    return std::string(session.Campaign.Recipients.Get(0).GetField(0));
+  };
+  for (const bool isAnotherDay : {false, true}) {
+    Open();
+    DeleteFile(session.Campaign.Folder + CampaignFile::Deleted);
+    ASSERT_EQ(replace(list), "elena@old.example");
+    recipients.SetCell(session.Campaign.Recipients.Get(0), 0, "elena@x.example");
+    if (isAnotherDay) {
+      recipients.TakeMoved(); // as with each save
+      session.Campaign.Open(session.Campaign.Copy(), false);
+    }
+    EXPECT_EQ(replace(list), "elena@x.example");
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("elena@old.example → elena@x.example"));
+    EXPECT_EQ(replace(Replace(list, "Elena Vega", "Carl Winter")), "elena@old.example") << "somebody else";
+    EXPECT_EQ(replace(list), "elena@old.example") << "nobody has the other one any more";
   }
 }
 
