@@ -8,11 +8,14 @@
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
+#include "shared/NumberReader.h"
 #include "shared/SheetFormulas.h"
 #include "shared/Strings.h"
 #include "shared/TextImport.h"
 #include <algorithm>
+#include <iterator>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -147,12 +150,26 @@ void MendRows(TDataList &list) {
   list.Rows().PackToDelete();
 }
 
-/// Reports end with lines of text: who made them, and when.
+/// "Total", and nothing else but numbers.
+bool IsSum(std::string_view line) {
+  constexpr std::string_view names[] = {"total", "totals", "grand total",   "sum",         "summe",        "gesamt",
+                                        "suma",  "somme",  "total general", "gesamtsumme", "total général"};
+  std::vector<std::string> cells;
+  for (const std::string &cell : ParseTokens(line, "\t"))
+    if (std::string value = Trim(cell); !value.empty()) cells.push_back(std::move(value));
+  if (cells.size() < 2) return false;
+  const std::string name = LowerText(TrimRightChars(cells[0], " :"));
+  return std::ranges::find(names, name) != std::end(names) &&
+         std::all_of(cells.begin() + 1, cells.end(),
+                     [](const std::string &value) { return TNumberReader().Learn(value); });
+}
+
+/// Reports end with sums, and with lines of text: who made them, and when.
 void DropClosingLines(TDataList &list) {
   if (list.GetfieldCount() < 2) return;
   for (int i = list.GetCount() - 1; i >= 0; --i) {
     const std::string_view line = list.Get(i).TabLine();
-    if (line.find_first_of("\t@") != std::string_view::npos) break;
+    if (line.find_first_of("\t@") != std::string_view::npos && !IsSum(line)) break;
     list.Get(i).SetFlag(RowFlag::ToDelete, true);
   }
   list.Rows().PackToDelete();

@@ -255,6 +255,13 @@ TEST_F(ForeignLists, FilesOfAnOldMacOrOfDosAreAskedAboutAndOffered) {
     }
 }
 
+TEST_F(ForeignLists, SumsBelowAListAreNoCustomers) {
+  Open("");
+  const std::string list = "Email;Name;Umsatz\na@x.example;A;1.200,50\n;Total;kein Umsatz\n";
+  EXPECT_EQ(recipients.SrcSelectText(File("list.csv", list + ";Summe:;1.200,50\n\nStand: Mai\n")), 2);
+  EXPECT_THAT(Values("Name"), testing::ElementsAre("A", "Total"));
+}
+
 TEST_F(ForeignLists, AddressesThatCantBeUsedAreMarked) {
   Open("");
   recipients.SrcSelectText(
