@@ -203,7 +203,7 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
   for (const TRow row : list.Rows())
     if (wanted.contains(row.GetField(email))) rows.emplace(LowerText(row.GetField(email)), row);
   std::set<std::string> people;
-  for (const std::string &campaign : campaigns) {
+  for (const std::string &campaign : rows.empty() ? std::vector<std::string>() : campaigns) {
     const std::string folder = session.Folders.Campaigns + campaign + "/";
     if (folder == session.Campaign.Folder) continue;
     TCampaignDocument other;

@@ -673,13 +673,13 @@ TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
   EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(0), Address(1), "late@x.example"));
 
   // Next month his new address comes in beside the former one.
+  const std::string both = "Email\tName\r\n" + Address(0) + "\tN0\r\nnew@x.example\t\r\n";
   for (const int answer : {Modal::Yes, Modal::No, Modal::None}) {
     ask.AnswerText("Month " + std::to_string(answer));
     ask.Answer(Modal::Yes); // nobody counts as having received it
     ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
-    MakeList(1);
+    ASSERT_EQ(workspace->Recipients.ImportText(both), 2);
     campaign().Content.SetText("News " + std::to_string(answer));
-    workspace->Recipients.InsertLines(-1, {"new@x.example", {email}});
     ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
     ask.Asked.clear();
     if (answer != Modal::None) ask.Answer(answer);
@@ -694,9 +694,8 @@ TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
   ask.AnswerText("Last month");
   ask.Answer(Modal::Yes); // nobody counts as having received it
   ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
-  MakeList(1);
+  ASSERT_EQ(workspace->Recipients.ImportText(both), 2);
   campaign().Content.SetText("Last news");
-  workspace->Recipients.InsertLines(-1, {"new@x.example", {email}});
   const auto stopAfter = [&](int count) {
     campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.MaxCount = count; });
   };
