@@ -89,8 +89,14 @@ TRow TListHistory::Move(TStates &from, TStates &to) {
     TState state = std::move(from.back());
     from.pop_back();
     TState now{list_, state.Beside, state.Beside ? state.Beside() : nullptr, state.AreRows};
-    if (state.AreRows == Rows::Same) list_.ReturnTo(state.List);
-    else list_ = std::move(state.List);
+    if (state.AreRows == Rows::Same) {
+      list_.ReturnTo(state.List);
+    } else {
+      list_ = std::move(state.List);
+      for (const RowFlag shown :
+           {RowFlag::Shown, RowFlag::ShownInSecond}) // the groups of that time aren't chosen any more
+        list_.SetFlagOfAll(shown, true);
+    }
     list_.SetDirty(true);
     if (state.PutBack) state.PutBack();
     difference = state.AreRows == Rows::Same ? Compare(list_, now.List) : TDifference{true};

@@ -222,12 +222,12 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
 bool TRecipients::DeletePeople(std::vector<TRow> rows, bool blocks) {
   const std::vector<TRow> others = OtherRowsOf(rows);
   const std::vector<size_t> before = PeopleOf(rows);
+  std::vector<std::string> blocked;
   if (blocks) {
-    std::vector<std::string> people;
     for (const TRow &row : rows)
       std::ranges::move(AddressesIn(row.GetField(List().GetFieldByContent(ContentKind::Email))),
-                        std::back_inserter(people));
-    if (!AddressLists.Block(people) || PeopleOf(rows) != before) return false;
+                        std::back_inserter(blocked));
+    if (!AddressLists.Block(blocked) || PeopleOf(rows) != before) return false;
     rows.insert(rows.end(), others.begin(), others.end());
   } else if (!others.empty()) {
     std::set<std::string> people;
@@ -240,10 +240,29 @@ bool TRecipients::DeletePeople(std::vector<TRow> rows, bool blocks) {
     if (!act || PeopleOf(rows) != before) return false;
     if (act == "qsDeleteOtherRowsToo") rows.insert(rows.end(), others.begin(), others.end());
   }
-  const TListHistory::TStep step(History, LeftOut());
+  const TListHistory::TStep step(History, blocks ? LeftOutAndBlocked(blocked) : LeftOut());
   LeaveOutDeleted(rows);
   Delete(rows);
   return true;
+}
+
+/// A "no" isn't taken back with the row: who takes back ten steps would free somebody without seeing it.
+TListHistory::TBeside TRecipients::LeftOutAndBlocked(const std::vector<std::string> &people) {
+  return [this, people, leftOut = LeftOut()] {
+    return [this, people, putBack = leftOut()] {
+      putBack();
+      stillBlocked_ = people;
+    };
+  };
+}
+
+void TRecipients::TellStillBlocked() {
+  std::vector<std::string> people = std::exchange(stillBlocked_, {});
+  if (people.empty()) return;
+  const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
+  if (const TAddressLists::THas &isBlocked = AddressLists.IsInBlackList)
+    std::erase_if(people, [&](const std::string &address) { return !isBlocked(address); }); // freed since then
+  if (!people.empty()) ask_.Tell(LocFormat("qsStillBlocked", NamesOf(people)));
 }
 
 /// The next list asks before it brings them back. Not who stays in another row, and nobody when the whole list goes: it may come
@@ -349,16 +368,30 @@ TRow TRecipients::Return(TRow (TListHistory::*way)()) {
     return campaign_.Captions() != captions || campaign_.Preferences.PeopleSince != since;
   };
   const TDataList former = list;
+  stillBlocked_.clear();
   const TRow changed = (History.*way)();
   History.Follow([&] {
     FollowLinks();
     if (HasOtherLines(list, former)) FollowReached();
   });
   markedCopies_ = 0;
+  NoteMovedBack(former);
   if (isOther()) emit DestFileChanged();
   emit PersonChanged();
   emit RowsMarked(); // who comes back has his mark
+  if (way == &TListHistory::Undo) TellStillBlocked();
   return changed;
+}
+
+/// Of addresses that others know of by now (TakeMoved): the former one is there again, as if it had been typed.
+void TRecipients::NoteMovedBack(const TDataList &former) {
+  const int email = List().GetFieldByContent(ContentKind::Email), before = former.GetFieldByContent(ContentKind::Email);
+  if (taken_.empty() || email < 0 || before < 0) return;
+  for (const TRow row : List().Rows())
+    if (const TRow was(former, row.Id()); was && was.TabLine().data() != row.TabLine().data())
+      if (const auto moved = taken_.find(LowerText(was.GetField(before)));
+          moved != taken_.end() && EqualNoCase(moved->second, row.GetField(email)))
+        NoteMoved(row, std::string(was.GetField(before)), std::string(row.GetField(email)));
 }
 
 /// Rows that came back say what is known of their people now.
@@ -388,7 +421,16 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
 }
 
 TListHistory::TBeside TRecipients::BesideCell(int field) {
-  return List().GetFieldContent(field) == ContentKind::Email ? LeftOut() : TListHistory::TBeside();
+  return List().GetFieldContent(field) == ContentKind::Email ? BesideAddresses() : TListHistory::TBeside();
+}
+
+TListHistory::TBeside TRecipients::BesideAddresses() {
+  return [this, leftOut = LeftOut()] {
+    return [this, moved = moved_, putBack = leftOut()] {
+      putBack();
+      moved_ = moved;
+    };
+  };
 }
 
 void TRecipients::PutIntoCell(const TRow &row, int field, std::string_view text, TEmptied &emptied) {
@@ -494,7 +536,7 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
       addresses.push_back(values[static_cast<size_t>(email)]);
   const std::optional<std::set<std::string>> leftOut = SettlePasted(addresses);
   if (!leftOut) return;
-  const TListHistory::TStep step(History, LeftOut());
+  const TListHistory::TStep step(History, BesideAddresses());
   TDataList &list = List();
   TEmptied emptied;
   list.BeginUpdate();

@@ -140,12 +140,17 @@ private:
   void PutIntoCell(const TRow &row, int field, std::string_view text, TEmptied &emptied);
   void LeaveOutEmptied(const TEmptied &emptied);
   TListHistory::TBeside BesideCell(int field);
+  TListHistory::TBeside BesideAddresses();
+  TListHistory::TBeside LeftOutAndBlocked(const std::vector<std::string> &people);
+  void TellStillBlocked();
+  void NoteMovedBack(const TDataList &former);
 
   std::map<std::string, std::string, std::less<>> moved_; // former addresses by the present ones
   std::map<TRowId, std::set<std::string>> emptied_;       // whose addresses these rows have lost
   std::map<std::string, std::string> taken_;              // the same of those that were taken, in lower case
   std::map<std::string, std::string>
-      takenBack_; // of these, whose former address was typed again: the other is a stranger's
+      takenBack_;                         // of these, whose former address was typed again: the other is a stranger's
+  std::vector<std::string> stillBlocked_; // who were blocked by the step that was just taken back
   TRow current_;
   int markedCopies_ = 0; // rows with an address that another row has, too
   const TRowView *seen_ = &View;

@@ -887,6 +887,43 @@ TEST_F(Blacklists, AnAddressTypedIntoTheWrongRowJoinsNobody) {
   }
 }
 
+TEST_F(Blacklists, AnAddressThatIsTakenBackJoinsNobody) {
+  for (const bool savesBetween : {false, true}) {
+    Open();
+    DeleteFile(folder + BesideLists::Moved);
+    recipients.ImportText("Email\tName\nelena@x.example\tElena\nben@x.example\tBen\n");
+    const TDataList &list = session.Campaign.Recipients;
+    const auto save = [&] {
+      session.Campaign.SetDirty(true);
+      session.Campaign.SetDirty(false);
+    };
+    recipients.SetCell(list.Get(0), 0, "berta@x.example");
+    if (savesBetween) save();
+    recipients.Undo();
+    recipients.Redo();
+    save();
+    EXPECT_EQ(MovedPeople(folder).size(), 1U);
+    recipients.Undo();
+    recipients.InsertPerson(list.Get(0));
+    recipients.SetCell(list.Get(1), 0, "berta@x.example");
+    save();
+    EXPECT_THAT(MovedPeople(folder), IsEmpty());
+  }
+}
+
+TEST_F(Blacklists, AnAddressThatWasNeverSavedJoinsNobody) {
+  Open();
+  recipients.ImportText("Email\tName\nelena@x.example\tElena\nben@x.example\tBen\n");
+  const TDataList &list = session.Campaign.Recipients;
+  recipients.SetCell(list.Get(0), 0, "berta@x.example");
+  recipients.Undo();
+  recipients.DeleteRows({list.Get(0)});
+  recipients.InsertLines(-1, {.Lines = "berta@x.example\tBerta\n", .Columns = {0, 1}});
+  session.Campaign.SetDirty(true);
+  session.Campaign.SetDirty(false);
+  EXPECT_THAT(MovedPeople(folder), IsEmpty());
+}
+
 TEST_F(Blacklists, ACorrectedAddressIsKnownBeforeAnOlderListComes) {
   const std::string rows = "elena@old.example\tElena\nben@x.example\tBen\n";
   for (const bool isPasted : {false, true}) {

@@ -958,6 +958,41 @@ TEST_F(Recipients, AFewPeopleWhoAreDeletedByHandCanBeBlockedForAllCampaigns) {
   EXPECT_THAT(ask.Asked.back(), Not(HasSubstr(Loc("qsDeleteHereOnly"))));
 }
 
+TEST_F(Recipients, WhoComesBackFromADeletionStaysBlockedAndThePersonIsTold) {
+  std::set<std::string, std::less<>> blocked;
+  recipients.AddressLists.Block = [&](const std::vector<std::string> &people) {
+    return blocked.insert(people.begin(), people.end()), true;
+  };
+  recipients.AddressLists.IsInBlackList = [&](std::string_view address) { return blocked.contains(address); };
+  Open("Email\r\nann@x.example\r\nbob@x.example\r\n");
+  ask.Answer(Modal::Abort);
+  ASSERT_TRUE(recipients.DeleteRows({List().Get(0)}, TRecipients::Asking::Always));
+  Type(0, "Email", "bo@x.example");
+  ask.Asked.clear();
+  recipients.Undo();
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  recipients.Undo();
+  EXPECT_THAT(Values("Email"), ElementsAre("ann@x.example", "bob@x.example"));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("ann@x.example")));
+  EXPECT_THAT(blocked, ElementsAre("ann@x.example"));
+  recipients.Redo();
+  blocked.clear(); // by hand, in the blocklist
+  recipients.Undo();
+  EXPECT_THAT(ask.Asked, SizeIs(1));
+}
+
+TEST_F(Recipients, AListThatComesBackHidesNobody) {
+  Open("Email\r\na@x.example\r\nb@y.example\r\n");
+  List().Get(1).SetFlag(RowFlag::Shown, false); // a group is chosen
+  ASSERT_EQ(recipients.ReplaceWith(Imported("Email\nc@x.example\nd@x.example\n")), 2);
+  List().Get(0).SetFlag(RowFlag::Shown, false);
+  recipients.Undo();
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@y.example"));
+  EXPECT_EQ(List().GetFlagCount(RowFlag::Shown), 2);
+  recipients.Redo();
+  EXPECT_EQ(List().GetFlagCount(RowFlag::Shown), 2);
+}
+
 TEST_F(Recipients, AListThatIsDeletedToComeAnewAsksNothing) {
   Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
   recipients.DeleteRows({List().Get(0)});
