@@ -112,10 +112,13 @@ private:
     TRowFaults &faults = result_.Faults;
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();
-    if (lists && !isSent && lists->IsInBlackList(address)) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
-    if (request_.Former.contains(row.Id()) || (request_.DeleteDuplicates && IsDuplicate(row, address))) {
+    const bool isFormer = request_.Former.contains(row.Id()),
+               isSecond = !isFormer && request_.DeleteDuplicates && IsDuplicate(row, address),
+               isBlocked = lists && !isSent && lists->IsInBlackList(address);
+    if (isBlocked && !isSecond) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
+    if (isFormer || isSecond) {
       constexpr size_t enough = 20;
-      if (faults.FirstDuplicates.size() < enough) faults.FirstDuplicates.push_back(NameOf(row));
+      if (!isBlocked && faults.FirstDuplicates.size() < enough) faults.FirstDuplicates.push_back(NameOf(row));
       return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
     }
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});

@@ -239,7 +239,7 @@ void TSendChecks::OfferToPutBack() {
   TCampaign &campaign = session_.Campaign;
   TAct act; // second rows of people who are still there are no loss: the next check takes them out again
   if (faults_.Filtered)
-    act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", faults_.Filtered + faults_.Duplicates),
+    act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", faults_.Filtered),
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .acts = {"qsSendPutBackNo"},
                                 .leave = "qsSendPutBackYes",

@@ -39,7 +39,8 @@ struct TRowFaults {
   int Filtered = 0, Duplicates = 0, Invalid = 0, Bounces = 0, Abuses = 0;
   int Checked = 0;                               // rows
   std::vector<std::string> FirstDuplicates = {}; // enough of them to be named
-  int All() const { return Filtered + Duplicates + Invalid + Bounces + Abuses; }
+  /// People who get nothing. Who stands in the list twice gets it at his other row.
+  int All() const { return Filtered + Invalid + Bounces + Abuses; }
 };
 
 /// Pages of the online service before a send, by its numbers.

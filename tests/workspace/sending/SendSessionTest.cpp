@@ -1004,6 +1004,16 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
   EXPECT_EQ(workspace->Sending.View().Faults.Invalid, 1);
 }
 
+TEST_F(SendSession, WhoStandsInTheListTwiceIsLeftOutOnceOrNotAtAll) {
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {"no@x.example"});
+  workspace->Recipients.ImportText("Email\tName\r\na@x.example\tA\r\na@x.example\tagain\r\n"
+                                   "no@x.example\tB\r\nno@x.example\tagain\r\n");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a@x.example"));
+  EXPECT_EQ(workspace->Sending.View().Faults.All(), 1) << "as people see it beside the progress";
+  EXPECT_EQ(workspace->Sending.View().Faults.Duplicates, 2);
+}
+
 // "Unsubscribed" beside an address holds also when a shop's orders bring the plain one.
 TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
   workspace->Recipients.ImportText("Email\tName\r\ndave@x.example - unsubscribed 3/4/2025\tDave\r\na@x.example\tAnn\r\n"
