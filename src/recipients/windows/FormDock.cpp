@@ -5,6 +5,7 @@
 #include "shared/OptionsFile.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
+#include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
 #include <QActionGroup>
@@ -18,8 +19,8 @@ constexpr QSize SmallestList(217, 120); // what stays of the list
 
 } // namespace
 
-TFormDock::TFormDock(TWorkspace &workspace, QWidget &list, TPersonForm &form)
-    : workspace_(workspace), list_(list), form_(form), menu_(new QMenu(this)) {
+TFormDock::TFormDock(TWorkspace &workspace, QWidget &list, TPersonForm &form, const char *placeKey)
+    : workspace_(workspace), list_(list), form_(form), menu_(new QMenu(this)), placeKey_(placeKey) {
   list.setMinimumSize(SmallestList.expandedTo(list.minimumSize()));
   addWidget(&list);
   addWidget(&form);
@@ -67,7 +68,7 @@ void TFormDock::MakeMenu() {
 }
 
 void TFormDock::Show(FormPlace place) {
-  if (!width_) ReadSize();
+  if (!width_) ReadState();
   place_ = place;
   form_.setVisible(place != FormPlace::Hidden);
   if (place == FormPlace::Hidden) return;
@@ -84,19 +85,33 @@ void TFormDock::Show(FormPlace place) {
   form_.Refresh();
 }
 
-void TFormDock::ReadSize() {
+/// The first time it is as it was when the program ended.
+void TFormDock::showEvent(QShowEvent *event) {
+  QSplitter::showEvent(event);
+  PostOnce(this, "place", [this] { // when the page has its size
+    if (width_) return;
+    ReadState();
+    if (kept_ != FormPlace::Hidden) Show(kept_);
+  });
+}
+
+void TFormDock::ReadState() {
   const QSize smallest = form_.minimumSizeHint();
   width_ = smallest.width();
   height_ = smallest.height() + form_.Fields().Cell().height(); // two rows
   const TIni options = TOptionsFile(workspace_.Folders.ApplicationData()).ReadIfPossible();
   width_ = static_cast<int>(options.ReadInteger(Section, WidthKey, width_));
   height_ = static_cast<int>(options.ReadInteger(Section, HeightKey, height_));
+  const auto place = options.ReadInteger(Section, placeKey_, 0);
+  if (place > 0 && place <= static_cast<int>(FormPlace::Bottom)) kept_ = static_cast<FormPlace>(place);
 }
 
-void TFormDock::KeepSize() {
-  if (!isSized_) return;
+void TFormDock::KeepState() {
+  if (!isSized_ && place_ == kept_) return;
   try {
     TOptionsFile(workspace_.Folders.ApplicationData()).Change([this](TIni &options) {
+      options.WriteInteger(Section, placeKey_, static_cast<int>(place_));
+      if (!isSized_) return;
       options.WriteInteger(Section, WidthKey, width_);
       options.WriteInteger(Section, HeightKey, height_);
     });

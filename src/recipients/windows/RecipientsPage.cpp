@@ -38,7 +38,7 @@
 TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
     : TMainPage("RecipientsPage", workspace), view_(new TRecipientsView(workspace, false)),
       commands_(new TRecipientCommands(*this, workspace, *view_)), empty_(new TEmptyList), stack_(new QStackedWidget),
-      dock_(new TFormDock(workspace, *stack_, *new TPersonForm(workspace, *view_, false))),
+      dock_(new TFormDock(workspace, *stack_, *new TPersonForm(workspace, *view_, false), "FormPlace")),
       source_(new TImportFileName) {
   workspace.Recipients.Dialogs = &dialogs_;
   MakeMenus();
@@ -239,7 +239,7 @@ QWidget *TRecipientsPage::MakeToolBar() {
   return row;
 }
 
-void TRecipientsPage::KeepState() { dock_->KeepSize(); }
+void TRecipientsPage::KeepState() { dock_->KeepState(); }
 
 std::vector<QMenu *> TRecipientsPage::Menus() { return {mainMenu_}; }
 

@@ -68,8 +68,9 @@ HitColumns ChoiceOf(TrackingView view) {
 TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), menu_(new QMenu(this)), devTools_(new QMenu(this)),
       view_(new TRecipientsView(workspace, true)), hits_(new THitBar(workspace, view_->Grid())),
-      dock_(new TFormDock(workspace, *view_, *new TPersonForm(workspace, *view_, true))), links_(new TLinkResultsGrid),
-      statistics_(new TStatisticsView(workspace)), map_(new TFormMapFrance(workspace, view_->Grid(), results_)) {
+      dock_(new TFormDock(workspace, *view_, *new TPersonForm(workspace, *view_, true), "ResultsFormPlace")),
+      links_(new TLinkResultsGrid), statistics_(new TStatisticsView(workspace)),
+      map_(new TFormMapFrance(workspace, view_->Grid(), results_)) {
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
@@ -299,7 +300,7 @@ void TResultsPage::hideEvent(QHideEvent *event) {
   if (!event->spontaneous()) ShowLegend();
 }
 
-void TResultsPage::KeepState() { dock_->KeepSize(); }
+void TResultsPage::KeepState() { dock_->KeepState(); }
 
 std::string TResultsPage::HelpTopic() const {
   return ActiveTab() == "tsStatistiques" ? statistics_->HelpTopic() : TMainPage::HelpTopic();

@@ -313,4 +313,20 @@ TEST_F(PersonForm, StandsAtEachSideAndKeepsItsSize) {
   emit Dock().splitterMoved(333, 1);
   page->KeepState();
   EXPECT_EQ(TOptionsFile(workspace.Folders.ApplicationData()).Read().ReadInteger("Dest_Edit", "FormWidth"), 333);
+
+  const auto restart = [this] {
+    page->KeepState();
+    page = std::make_unique<TRecipientsPage>(workspace);
+    page->resize(824, 640);
+    page->show();
+    Settle();
+  };
+  Dock().Show(FormPlace::Right);
+  restart();
+  EXPECT_EQ(Dock().Place(), FormPlace::Right);
+  EXPECT_TRUE(Dock().Form().isVisible());
+  EXPECT_EQ(Dock().Form().width(), 333);
+  Dock().Show(FormPlace::Hidden);
+  restart();
+  EXPECT_FALSE(Dock().Form().isVisible());
 }
