@@ -100,14 +100,15 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
 }
 
 /// With Tab Qt would go to the box of the next row's mark, where what is typed is lost; with Return it would stay, and what
-/// is typed next would replace this value.
+/// is typed next would replace this value. With an arrow beyond the last row it would go on editing.
 bool TCellDelegate::eventFilter(QObject *editor, QEvent *event) {
   if (editor == &grid_ || editor == grid_.viewport()) return LeavesCell(*event);
   const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
-  if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+  const bool isArrow = (key == Qt::Key_Up || key == Qt::Key_Down) && qobject_cast<QLineEdit *>(editor);
+  if (key == Qt::Key_Return || key == Qt::Key_Enter || isArrow) {
     grid_.EndEdit(true);
-    const int below = grid_.GetSelectedRow() + 1;
-    if (below < grid_.GetRowCount()) grid_.SetSelectedRow(below);
+    const int next = grid_.GetSelectedRow() + (key == Qt::Key_Up ? -1 : 1);
+    if (next >= 0 && next < grid_.GetRowCount()) grid_.SetSelectedRow(next);
     return true;
   }
   if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return QStyledItemDelegate::eventFilter(editor, event);

@@ -16,6 +16,7 @@
 #include <QShortcut>
 #include <QTimer>
 #include <QToolButton>
+#include <utility>
 
 namespace {
 
@@ -68,9 +69,13 @@ TSeekBar::TSeekBar(TDataView &grid)
   PrepareSeekSpaceCombo();
 
   typing_->setSingleShot(true);
-  connect(typing_, &QTimer::timeout, this, &TSeekBar::Start);
+  connect(typing_, &QTimer::timeout, this, [this] {
+    Start();
+    isTyped_ = next_->isEnabled();
+  });
   connect(text_, &QLineEdit::textChanged, this, &TSeekBar::TextChanged);
-  connect(text_, &QLineEdit::returnPressed, this, [this] { // typing has found the first one
+  connect(text_, &QLineEdit::returnPressed, this, [this] {
+    if (std::exchange(isTyped_, false)) return; // typing has found the first one, and the person wants no other yet
     if (!next_->isEnabled() || !SeekDest(false)) Start();
   });
   connect(go_, &QToolButton::clicked, this, &TSeekBar::Start);
@@ -141,6 +146,7 @@ TSearchOptions TSeekBar::Options(bool fromStart) const {
 
 bool TSeekBar::SeekDest(bool fromStart) {
   int found = 0;
+  isTyped_ = false;
   try {
     const TSearchOptions options = Options(fromStart);
     found = grid_.FullSearch(options);
@@ -179,6 +185,7 @@ void TSeekBar::Start() {
 
 void TSeekBar::TextChanged() {
   ShowFound(true);
+  isTyped_ = false;
   next_->setEnabled(false);
   go_->setEnabled(!text_->text().trimmed().isEmpty());
   if (CanStart() && !Marks()) typing_->start(grid_.Table().GetCount() > LongList ? TypingPause : 0);

@@ -48,4 +48,5 @@ private:
   QComboBox *space_, *kind_, *action_;
   QTimer *typing_;
   bool isRestoring_ = false, isNarrow_ = false;
+  bool isTyped_ = false; // typing has found the row that is chosen
 };

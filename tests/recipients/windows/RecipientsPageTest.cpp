@@ -426,6 +426,8 @@ TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   ASSERT_TRUE(WaitUntil([&] { return next->isEnabled(); }));
   EXPECT_EQ(Grid().GetSelectedRow(), 0);
   QTest::keyClick(text, Qt::Key_Return);
+  EXPECT_EQ(Grid().GetSelectedRow(), 0) << "who types a word and Return wants the first";
+  QTest::keyClick(text, Qt::Key_Return);
   EXPECT_EQ(Grid().GetSelectedRow(), 2) << "Return goes on";
   QTest::keyClick(text, Qt::Key_Return);
   EXPECT_EQ(Grid().GetSelectedRow(), 0) << "and begins again";

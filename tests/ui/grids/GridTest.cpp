@@ -170,6 +170,13 @@ TEST_F(TGridTest, CellsAreEditedInPlace) {
   }
   EXPECT_THAT(Column(1), ElementsAre("Rome", "Bonn", "Oslo", "Nice"));
   EXPECT_EQ(grid.GetSelectedRow(), 3);
+  Click(3, "Nom");
+  for (const Qt::Key arrow : {Qt::Key_Down, Qt::Key_Up}) { // in the last row, too
+    Type("x");
+    KeyIn(arrow);
+    EXPECT_NE(grid.GetSelectMode(), SelectMode::Editing);
+  }
+  EXPECT_EQ(grid.GetSelectedRow(), 2);
 
   grid.getColByCaption("Note")->ReadOnly = true;
   Click(0, "Note");
