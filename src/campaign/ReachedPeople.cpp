@@ -85,12 +85,12 @@ SentState TReachedPeople::Missing(const TRow &row, int sent, int md5) const {
   return index < 0 ? SentState::NotSent : static_cast<SentState>(people_->GetData(index));
 }
 
-int TReachedPeople::CountForgotten(const TDataList &list) const {
+std::vector<TRow> TReachedPeople::Forgotten(const TDataList &list) const {
   const int sent = SentField(list), md5 = KeyField(list);
   const auto isForgotten = [&](const TRow &row) {
     return Missing(row, sent, md5) != SentState::NotSent && !IsBarred(row.GetField(md5));
   };
-  return CountWhere(list.Rows(), isForgotten);
+  return RowsWhere(list.Rows(), isForgotten);
 }
 
 void TReachedPeople::Restore(TDataList &list) const {

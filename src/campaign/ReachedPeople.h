@@ -33,7 +33,7 @@ public:
   void Remember(const TRow &row);
   void Remember(const TDataList &list);
   /// Rows of reached people that don't say so.
-  int CountForgotten(const TDataList &list) const;
+  std::vector<TRow> Forgotten(const TDataList &list) const;
   /// Gives these rows their flags back.
   void Restore(TDataList &list) const;
   void Restore(const TRow &row) const;

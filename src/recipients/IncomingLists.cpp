@@ -594,10 +594,15 @@ bool TIncomingLists::SettleNamesakes(std::vector<TNamesake> people) {
   return true;
 }
 
+static std::vector<TNamesake> NamesakesWithIt(const TImportedList &imported, const TReachedPeople &reached) {
+  std::vector<TNamesake> people = imported.Namesakes;
+  std::erase_if(people, [&](const TNamesake &person) { return !HasItThere(person, reached, imported.List); });
+  return people;
+}
+
 /// Who has the campaign at another address, if he is the same, and if it arrived there. False when the person leaves that open.
 bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached) {
-  std::vector<TNamesake> others = imported.Namesakes;
-  std::erase_if(others, [&](const TNamesake &person) { return !HasItThere(person, reached, imported.List); });
+  std::vector<TNamesake> others = NamesakesWithIt(imported, reached);
   const std::vector<TNamesake> mistyped = TakeMistyped(others, imported.List);
   return AskWhetherAgain(mistyped, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}, imported) &&
          AskWhetherAgain(others, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"}, imported);
@@ -1042,7 +1047,7 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   const int reachedBefore = campaign_.Preferences.Tracking.ReachedBefore;
   std::vector<std::string> moved;
   if (!KeepReached(imported, moved)) return false;
-  const bool areFreed = reached.Count() && !campaign_.Reached.Count();
+  const bool areFreed = campaign_.Reached.Count() < reached.Count();
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
   {
@@ -1074,39 +1079,58 @@ bool TIncomingLists::AskAboutForeignFlags(const TDataList &list) {
   return act.has_value();
 }
 
-/// Who has received the campaign may be in the new list without its saying so.
+/// Who has received the campaign may be in the new list without its saying so, or with another address. Whoever is to get
+/// it again is free; those whom the new list doesn't name stay reached.
 bool TIncomingLists::KeepReached(TImportedList &imported, std::vector<std::string> &moved) {
   TDataList &list = imported.List;
   TReachedPeople reached = campaign_.Reached;
   TDataList restored; // the list in which they have their flags
-  int forgotten = 0;
+  std::vector<TRow> forgotten;
   const auto restore = [&, before = List()](TProgress *) {
     reached.Remember(before);
     restored = list;
     std::ranges::move(KnowMoved(restored, 0, reached, imported.Moved), std::back_inserter(moved));
-    forgotten = reached.CountForgotten(restored);
+    forgotten = reached.Forgotten(restored);
     reached.Restore(restored);
   };
   RunLong("qsCorrectingAddresses", list, restore);
   TAct act = "qsKeepReachedYes";
-  if (forgotten) {
+  std::vector<TNamesake> alike;
+  if (!forgotten.empty()) {
+    alike = NamesakesWithIt(imported, reached);
+    std::vector<TNamesake> likely = alike;
+    TakeMistyped(likely, list);
+    std::unordered_set<std::string_view> addresses; // one may be like two of the others
+    for (const TNamesake &person : likely) addresses.insert(person.Address);
+    const size_t people = forgotten.size() + addresses.size();
     const TDateTime first = FirstSending(campaign_.Preferences);
     const bool isPlanned = IsPlanned(first, campaign_.RecordPlaces()); // nobody has received it yet
-    act = AskAct(ask_, {.text = isPlanned ? LocFormat("qsKeepPlanned", DateAndTimeInWords(first), forgotten)
-                                          : LocFormat("qsKeepReached", forgotten),
+    act = AskAct(ask_, {.text = isPlanned ? LocFormat("qsKeepPlanned", DateAndTimeInWords(first), people)
+                                          : LocFormat("qsKeepReached", people),
                         .caption = Loc("qsDialogCaptionAttention"),
                         .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
   }
   const size_t sure = imported.Moved.size();
   if (!act || (act == "qsKeepReachedYes" && !AskAboutNamesakes(imported, reached))) return false;
   if (imported.Moved.size() > sure) RunLong("qsCorrectingAddresses", list, restore);
-  if (std::exchange(results_, OldResults::Keep) == OldResults::Delete) campaign_.BeginLetter();
-  campaign_.Reached = reached;
+  const bool startsAnew = std::exchange(results_, OldResults::Keep) == OldResults::Delete;
+  if (startsAnew) campaign_.BeginLetter();
   if (act == "qsKeepReachedYes") {
     list = restored;
   } else {
-    campaign_.Reached.Clear();
-    campaign_.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.ReachedBefore = 0; });
+    moved.clear();
+    for (const TNamesake &person : alike) imported.Again.push_back({person.Key, person.Address});
+    RunLong("qsCorrectingAddresses", list, [&](TProgress *) {
+      if (startsAnew) return reached.Clear(); // nobody has the new letter
+      restored.BeginUpdate();
+      for (const TRow &row : forgotten) reached.SetState(row, SentState::NotSent);
+      restored.EndUpdate();
+      reached.Restore(list);
+    });
+    campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.Tracking.ReachedBefore = std::min(settings.Tracking.ReachedBefore, reached.Count());
+    });
   }
+  campaign_.Reached = std::move(reached);
   return true;
 }

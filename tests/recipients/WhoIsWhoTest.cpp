@@ -7,6 +7,7 @@
 #include "recipients/Namesakes.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
+#include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -751,6 +752,29 @@ TEST_F(WhoIsWho, WhoIsPastedWithAnotherAddressIsAskedAboutToo) {
 }
 
 /// A new customer has the address of a former one, for now.
+TEST_F(WhoIsWho, OnlyWhoWasAskedAboutGetsTheMessageAgain) {
+  const TCustomers before = Customers();
+  TCustomers now(before.begin(), before.begin() + 6);
+  for (size_t i = 0; i < now.size(); ++i)
+    now[i].Address = i < 2 ? UpperText(now[i].Address) : Replace(now[i].Address, "x.example", "new.example");
+  now.push_back({"999", "", "zoe@x.example", "Zoe", "Neu", "Hof 1"});
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(before))), 10);
+  campaign.Reached.RazSent(List(), true);
+  for (const auto &[people, count] : {std::pair(now, 6), {before, 8}}) {
+    ask.Asked.clear();
+    ask.Answer(Modal::No);
+    ask.Answer(Modal::Ok);
+    EXPECT_EQ(recipients.SrcSelectText(File("june.txt", Text(people))), std::ssize(people));
+    EXPECT_EQ(ask.Asked.front(), LocFormat("qsKeepReached", count));
+    EXPECT_THAT(Values("Envoyé"), testing::Each(""));
+  }
+  recipients.Undo();
+  recipients.Undo();
+  EXPECT_THAT(Values("Envoyé"), testing::Each("1")) << "it was the wrong list";
+  EXPECT_EQ(campaign.Reached.Count(), 10);
+}
+
 TEST_F(WhoIsWho, ASuccessorHasNeitherTheMessageNorTheNotesOfWhoWasThereBefore) {
   const std::string header = "Email\tid\tfirst_name\tlast_name", eva = "c@x.example\t3\tEva\tKern\n";
   const TFetchedTable before = Table(header + "\na@x.example\t1\tRosa\tMora\nb@x.example\t2\tLuc\tBlanc\n" + eva);
