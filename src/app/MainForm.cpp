@@ -155,6 +155,9 @@ TMainForm::TMainForm(TWorkspace &workspace)
     else if (isBeforeSend()) ShowNetProgress(Loc("qsSendAsksService"), [&workspace] { workspace.Sending.Abort(); });
     else ShowNetProgress();
   };
+  connect(&workspace.Sending, &TSendSession::StageChanged, this, [isBeforeSend] {
+    if (!isBeforeSend()) CloseNetProgress(true); // other requests may go on for long
+  });
 }
 
 void TMainForm::MakePages() {

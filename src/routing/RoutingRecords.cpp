@@ -58,7 +58,8 @@ template <class TItem> void TRoutingRecords::TKept<TItem>::Join(const std::vecto
   std::vector<TItem> all;
   for (const TItem &item : there) {
     const auto own = FindId(Items, item.Id), stored = FindId(Stored, item.Id);
-    const bool isChanged = own != Items.end() && (stored == Stored.end() || *own != *stored);
+    // Of what is new in both, whoever wrote first knew more: he has deleted the files of the session.
+    const bool isChanged = own != Items.end() && stored != Stored.end() && *own != *stored;
     if (isChanged) all.push_back(*own);
     else if (own != Items.end() || stored == Stored.end()) all.push_back(item);
   }

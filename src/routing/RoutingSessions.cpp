@@ -368,6 +368,7 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
                         .LeftOut = session.LeftOut,
                         .Npai = session.Npai});
   records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
+  if (const TFinishedRoutingID *record = records_.IsFinishedID(id)) TakeFinished(*record); // a colleague's may be older
   if (IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);
     if (session.IsInterrupted()) doubtful = people.Read();

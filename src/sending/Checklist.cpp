@@ -305,8 +305,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
       seesClicks_(hasTrackedLinks_ && session.Account.CanTrack && LinksWarning(session.Account).empty()),
       hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
-      isUntracked_(!html || !session.Campaign.Content.TrackingActive ||
-                   (!LinksWarning(session.Account).empty() && !IsRightLinksAddress(session))),
+      isUntracked_(!html || !session.Campaign.Content.TrackingActive),
+      mayBeUntracked_(!isUntracked_ && !LinksWarning(session.Account).empty() && !IsRightLinksAddress(session)),
       unheard_(UnheardContact(session)),
       falseWaysOut_(html && hasWayOut_ ? FirstOf(WhatUnsubscribesNobody(session.Campaign.Content), 3) : ""),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
@@ -398,6 +398,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTrackingNoWayOut")) return !hasWayOut_ && !isTest_;
   if (is("SectionTrackingFalseWayOut")) return !falseWaysOut_.empty();
   if (is("SectionTrackingUnheard")) return isUntracked_ && !unheard_.empty() && !isTest_;
+  if (is("SectionTrackingPerhapsUnheard")) return mayBeUntracked_ && !unheard_.empty() && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
   if (BeginsNoCase(name, "SectionContent")) return Content(name);

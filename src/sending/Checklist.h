@@ -62,9 +62,9 @@ private:
   const TRowFaults faults_;
   const int checks_, pauseCount_;
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_, seesClicks_, hasWayOut_,
-      isUntracked_;                // or may be so in the end
-  const std::string unheard_;      // to whom people write to unsubscribe, when the program doesn't read that mailbox
-  const std::string falseWaysOut_; // links that only say that they unsubscribe, beside one that does
+      isUntracked_, mayBeUntracked_; // the latter when the person decides so at the last moment
+  const std::string unheard_;        // to whom people write to unsubscribe, when the program doesn't read that mailbox
+  const std::string falseWaysOut_;   // links that only say that they unsubscribe, beside one that does
   const TUnaddressed unaddressed_;
   const int objects_, embedded_;
   const int64_t heavyPictures_; // bytes

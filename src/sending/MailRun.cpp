@@ -117,8 +117,6 @@ std::string TMailRun::Work() {
     isPersonal_ = builder_->IsPersonal();
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
     SendAll();
-    if (!plan_.IsTest && !stopped_ && plan_.Maximum > 0 && Progress().Counts.Processed == 0)
-      status = Loc("qsSentMeanwhile");
     if (!plan_.IsTest && !stopped_ && hasDelivered_)
       SendNoticeCopy(client_, plan_.Notice, plan_.Message, Progress().Counts.Delivered);
   } catch (const EAbort &) {
@@ -139,6 +137,9 @@ std::string TMailRun::Work() {
   for (const TLetter &letter : elsewhere_) PassOver(letter.Address);
   if (tried_) tried_->Save();
   std::ranges::move(onItsWay_, std::back_inserter(reached_)); // without a verdict nobody knows
+  const bool isForNobody = Progress().Counts.Processed == 0 || AreAllReachedElsewhere();
+  if (status == "OK" && !hasFoundRelay_ && !plan_.IsTest && !stopped_ && plan_.Maximum > 0 && isForNobody)
+    status = Loc("qsSentMeanwhile");
   record_.reset();
   place_.reset();
   return status;

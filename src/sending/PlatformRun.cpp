@@ -46,7 +46,8 @@ std::string TPlatformRun::Work() {
     work_ = std::make_unique<TWorkFolder>(parent);
     if (!plan_.IsTest) TakeTurn(plan_);
     const std::string file = Prepare();
-    if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
+    const bool isSent = !plan_.IsTest && plan_.Maximum > 0 && AreAllReachedElsewhere();
+    if (addresses_.empty()) status = Loc(isSent ? "qsSentMeanwhile" : "qsSendCanceledNoDest");
     else if (!stopped_) status = HandOver(file);
     if (status.empty()) throw EAbort(); // stopped in time
     const int count = static_cast<int>(addresses_.size());

@@ -44,6 +44,11 @@ void TSendRun::LeaveOut(const std::string &address, TUnreached::TWhy why) {
   Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
 }
 
+bool TSendRun::AreAllReachedElsewhere() const {
+  return reached_.empty() &&
+         std::ranges::all_of(unreached_, [](const TUnreached &who) { return who.Why == TUnreached::Elsewhere; });
+}
+
 void TSendRun::TakeTurn(const TMailPlan &plan) {
   constexpr std::chrono::milliseconds untilSeen(3000); // shares show new files of other computers by then
   interval_ = plan.OthersInterval;

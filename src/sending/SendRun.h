@@ -101,6 +101,8 @@ protected:
   virtual void GiveWay() { AwaitTurn(); }
   /// The person has it from another campaign since.
   bool HasSameMessage(const std::string &key) const { return sameMessage_ && sameMessage_->HasReached(key); }
+  /// Nobody was left for this run.
+  bool AreAllReachedElsewhere() const;
   /// Until the run is stopped.
   void Wait(std::chrono::milliseconds length);
   void ShowAction(std::string action);

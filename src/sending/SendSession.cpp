@@ -81,9 +81,12 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
     QMetaObject::invokeMethod( // the campaign is still being opened
         this, [this] { FreeWhoHasNone(); }, Qt::QueuedConnection);
   });
-  connect(&routing, &TRoutingSessions::PeopleFreed, this, [this](const std::string &id, int people) {
+  connect(&routing, &TRoutingSessions::PeopleFreed, this, [this, &routing](const std::string &id, int people) {
     if (id != routingId_) return;
-    view_.Mail.Counts.Listed += people;
+    const TRoutingSession *session = routing.Find(id);
+    const bool areWaiting = session && session->IsCutShort();
+    TSendCounts &counts = view_.Mail.Counts;
+    (areWaiting ? counts.Remaining : counts.Listed) += people;
     emit ProgressChanged();
   });
   // The platform tells of a session long after it was handed over.

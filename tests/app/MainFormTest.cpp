@@ -166,6 +166,13 @@ TEST_F(TMainFormTest, WhoWaitsForAMuteServiceBeforeASendSeesItAndCanGiveUp) {
   person.Then([](QWidget &waiting) { Click(waiting, "StopBut"); });
   EXPECT_TRUE(WaitUntil([&] { return workspace.Sending.Stage() == SendStage::Idle; }));
   EXPECT_FALSE(IsNetProgressShown());
+
+  workspace.Sending.DoSendCampaign(false, {});
+  ASSERT_TRUE(WaitUntil([] { return IsNetProgressShown(); }));
+  const std::shared_ptr<void> other = workspace.Tracking.Wait();
+  workspace.Sending.Abort();
+  EXPECT_TRUE(WaitUntil([&] { return workspace.Sending.Stage() == SendStage::Idle; }));
+  EXPECT_FALSE(IsNetProgressShown()) << "whoever else asks the service";
 }
 
 TEST_F(TMainFormTest, WhoeverComesToThePageThatIsOpenHasTheKeyboardThere) {

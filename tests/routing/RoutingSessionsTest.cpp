@@ -145,7 +145,21 @@ TEST_F(RoutingSessions, ThatHaveBegunAreStoppedForWhoeverIsLeft) {
   EXPECT_TRUE(WaitUntil([&] { return !people.Exist(); }));
   EXPECT_THAT(SentFlags(), ElementsAre("1", "", ""));
   EXPECT_EQ(SessionText(*sessions.Find("1-5"), TIni(), false).State,
-            "Sending has ended. 2 recipients didn't get the message: sending was stopped");
+            "Sending has ended. " + LocFormat("qsStoppedResult", 2));
+}
+
+/// Both look at the session that one of them has stopped, and whoever hears first of its end deletes the mark.
+TEST_F(RoutingSessions, ThatAColleagueHasSeenEndStayStopped) {
+  Open("1-5");
+  TRoutingRecords colleague;
+  colleague.AddFinished({.Id = "1-5", .State = 1, .Recipients = 3, .Percent = 100, .Reason = 5, .LeftOut = 2});
+  colleague.SaveFinishedRoutingIds(Folder());
+  answer = "[1-5]\r\nstate=1\r\npercent=100\r\nleftout=b@x.example c@x.example\r\nfinished=true\r\n";
+  Ask();
+  EXPECT_TRUE(sessions.Find("1-5")->IsCutShort());
+  TRoutingRecords known;
+  known.LoadFinishedRoutingIds(Folder());
+  EXPECT_EQ(known.IsFinishedID("1-5")->Reason, 5);
 }
 
 TEST_F(RoutingSessions, MailOfTestsThatCameBackDoesntCount) {

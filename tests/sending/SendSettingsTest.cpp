@@ -350,6 +350,14 @@ TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
   WriteFile(session.Folders.ApplicationData() + MailboxesFile,
             "\n<NickName>answers@agency.example</NickName>\n<UserName>answers</UserName>\n");
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
+
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  for (const bool isSilent : {false, true}) {
+    session.Account.Failure = isSilent ? "silent" : "";
+    const TChecklist checklist(session, recipients, true, {});
+    EXPECT_FALSE(checklist.ShowSection("SectionTrackingUnheard"));
+    EXPECT_EQ(checklist.ShowSection("SectionTrackingPerhapsUnheard"), isSilent) << "he may send without it";
+  }
 }
 
 TEST_F(Checklist, NamesPeopleWhoseValuesSpoilTheMessage) {
