@@ -185,15 +185,18 @@ bool TSendChecks::ScheduledQuestion() {
   return true;
 }
 
-/// Who has paid for the platform may have forgotten it.
+/// Who has paid for the platform may have forgotten it. Without a mail server there is no other way.
 bool TSendChecks::RoutingAdvice() {
   const TAccountAnswer &account = session_.Account;
   const bool hasPlatform = account.AccountType >= 3 && account.AccountType <= 8 && account.CanRout;
-  if (IsRouted() || IsTest() || !hasPlatform || account.RoutMonth + account.RoutYear == 0) return true;
+  const bool hasServer = !SMTPParamsEmpty(session_.Campaign.Preferences.Smtp);
+  if (IsRouted() || (IsTest() && hasServer) || !hasPlatform || account.RoutMonth + account.RoutYear == 0) return true;
   const TActQuestion question{.text = Loc("qsPreferUseRoutingMessage"),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsUsePlatform", "qsSendWithoutPlatform"}};
-  const TAct act = AskUnlessNoMore(session_.Questions, NoMore::RoutingInstead, question, "qsSendWithoutPlatform");
+  const TAct act = hasServer
+                       ? AskUnlessNoMore(session_.Questions, NoMore::RoutingInstead, question, "qsSendWithoutPlatform")
+                       : AskAct(session_.Ask, question);
   if (act == "qsUsePlatform")
     session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
   return act.has_value();

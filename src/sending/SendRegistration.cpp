@@ -149,7 +149,7 @@ bool TSendRegistration::MaySendTracked(bool isCheck) {
     End(false);
     return false;
   }
-  SwitchTrackingOff();
+  SwitchTrackingOff(!session_.Program.NoMoreTrackingAsk); // he was told of this campaign alone
   return true;
 }
 

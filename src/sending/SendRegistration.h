@@ -47,7 +47,7 @@ private:
   bool SendTrackingLinks();
   void HttpPostEvent2(const TTrackingAnswer &answer);
   bool IsLinksListAcceptedByServer(const TTrackingAnswer &answer) const;
-  void SwitchTrackingOff(bool forNow = false);
+  void SwitchTrackingOff(bool forNow);
   bool IsTracked() const { return order_->Message.Tracking.Active; }
   bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }
   TCheckRegisterInfos RequestInfos(KindOfRequest kind) const;
