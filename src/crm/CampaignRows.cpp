@@ -30,8 +30,7 @@ int64_t ImportCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign) {
   const TCampaignPreferences &settings = campaign.Preferences;
   std::string made;
   for (const std::string &part : DecodeCampaignID(settings.CampaignId)) made += part.size() < 2 ? "0" + part : part;
-  if (made.size() != TCRM::NeverSent.size())
-    throw ETovarelle(Loc("qsCRMImportResultError") + "\r\n" + LastFolder(campaign.Folder));
+  if (made.size() != TCRM::NeverSent.size()) throw ETovarelle(Loc("qsCRMCampaignUndated"));
   // The file may keep the zone behind the twelve digits.
   const std::string sent =
       ReadStamp(settings.StartSendCmp) ? settings.StartSendCmp.substr(0, 12) : std::string(TCRM::NeverSent);

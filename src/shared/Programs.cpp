@@ -7,12 +7,14 @@
 #include "shared/NameMap.h"
 #include "shared/Strings.h"
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -86,14 +88,26 @@ bool NameHolds(std::string_view name, std::string_view part) {
   return PosFromNoCase(part, name) != std::string_view::npos;
 }
 
+std::function<void(const std::string &)> onUnopened;
+
+/// A browser that was open for a while has shown the page, however it ended.
+void FollowBrowser(pid_t process, const std::string &address) {
+  constexpr std::chrono::seconds failsWithin(10);
+  const auto start = std::chrono::steady_clock::now();
+  const bool failed = WaitFor(process) > 0 && std::chrono::steady_clock::now() - start < failsWithin;
+  if (failed && onUnopened && address.starts_with("http")) onUnopened(address);
+}
+
 } // namespace
+
+void SetOnUnopened(std::function<void(const std::string &)> tell) { onUnopened = std::move(tell); }
 
 bool BrowseUrl(const std::string &address) {
   // An address from a message must not be taken for an option.
   if (address.empty() || address.front() == '-') return false;
   const auto process = StartProgram({"xdg-open", address});
   if (!process) return false;
-  std::thread(WaitFor, *process).detach();
+  std::thread(FollowBrowser, *process, address).detach();
   return true;
 }
 

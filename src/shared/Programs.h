@@ -1,6 +1,7 @@
 // Other programs of this machine: opening an address or file with the person's usual one, running a helper,
 // and what is installed. No shell is ever between: an argument stays one argument.
 #pragma once
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -8,6 +9,8 @@
 
 /// Opens an address or a file in the program that the desktop has for it. False when none could be started.
 bool BrowseUrl(const std::string &address);
+/// Hears on another thread of a web address that nothing has opened after all: there may be no browser.
+void SetOnUnopened(std::function<void(const std::string &address)> tell);
 /// Runs the program and waits for its end; true when it ended well. The first text names it.
 bool ExecAndWait(const std::vector<std::string> &command);
 

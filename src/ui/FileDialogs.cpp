@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "ui/NoDialogs.h"
 #include "ui/TradForm.h"
 #include <QAction>
@@ -78,6 +79,19 @@ protected:
   }
 };
 
+/// The toolkit's translations lack its units.
+class TFileSizes : public QStyledItemDelegate {
+public:
+  using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+  void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override {
+    QStyledItemDelegate::initStyleOption(option, index);
+    const auto files = qobject_cast<const QFileSystemModel *>(index.model());
+    if (files && !files->isDir(index)) option->text = QString::fromStdString(GetStrSize(files->size(index)));
+  }
+};
+
 /// The desktop's own window has one size everywhere: on a low screen its buttons lie below the edge.
 void ChooseKind(QFileDialog &dialog) {
   constexpr int heightOfDesktops = 850;
@@ -110,6 +124,7 @@ void FitFileList(QFileDialog &dialog) {
   dialog.resize(QSize(820, 560).boundedTo(dialog.screen()->availableGeometry().size() - QSize(0, titleBar)));
   list->setColumnHidden(KindColumn, true);
   list->setItemDelegateForColumn(DateColumn, new TFileDates(list));
+  list->setItemDelegateForColumn(SizeColumn, new TFileSizes(list));
   if (dialog.fileMode() == QFileDialog::Directory) {
     list->setColumnHidden(SizeColumn, true);
     for (const auto part : {"fileTypeLabel", "fileTypeCombo"}) dialog.findChild<QWidget *>(part)->hide();

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <future>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <set>
@@ -45,6 +46,18 @@ TEST(Programs, AnAddressStaysOneArgument) {
   }
   const TVariable nothing("PATH", folder / "none");
   EXPECT_FALSE(BrowseUrl(address));
+}
+
+TEST(Programs, AnAddressThatNoBrowserOpensIsTold) {
+  const TTemporaryFolder folder;
+  WriteFile(folder / "xdg-open", "#!/bin/sh\nexit 3\n");
+  std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
+  const TVariable path("PATH", folder.Path() + ":" + std::getenv("PATH"));
+  std::promise<std::string> told;
+  SetOnUnopened([&](const std::string &address) { told.set_value(address); });
+  EXPECT_TRUE(BrowseUrl("https://shop.example/"));
+  EXPECT_EQ(told.get_future().get(), "https://shop.example/");
+  SetOnUnopened({});
 }
 
 TEST(Programs, ExecAndWait) {

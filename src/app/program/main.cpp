@@ -6,10 +6,12 @@
 #include "sending/SendSession.h"
 #include "shared/FreeMemory.h"
 #include "shared/Loc.h"
+#include "shared/Programs.h"
 #include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Messages.h"
 #include "workspace/Campaigns.h"
 #include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
@@ -110,6 +112,10 @@ int Run(TApplication &application) {
   };
   QObject::connect(&end, &TEndOfSession::Ending, &workspace.Sending, &TSendSession::EndAtOnce);
   QObject::connect(&end, &TEndOfSession::Ending, &workspace.Campaigns.Unsaved(), &TUnsavedWork::KeepAtEnd);
+  SetOnUnopened([](const std::string &address) {
+    const auto tell = [address] { ErrorMessage(LocFormat("qsNoBrowser", address)); };
+    if (const auto program = QCoreApplication::instance()) QMetaObject::invokeMethod(program, tell);
+  });
   window.Start(Parameters());
   const int result = application.exec();
   WriteMissingKeys(workspace.Folders.ApplicationData());

@@ -40,7 +40,7 @@ std::string Share(const TReport &r, int64_t people) { return OfSent(r, people) +
 
 /// What the figures count, and what came too early or too late for them.
 std::string PeriodNote(const TReportCounters &c) {
-  std::string note = LocFormat("qsReportPeriodNote", TReportPeriod::LongestDayRange);
+  std::string note = LocFormat("qsReportPeriodNote", TReportPeriod().Days());
   if (c.EarlierHits > 0) note += " " + LocFormat("qsReportEarlierHits", NumberText(c.EarlierHits));
   if (c.BeyondCharts > 0)
     note += " " + LocFormat("qsReportBeyondCharts", TReportPeriod::LongestDayRange, NumberText(c.BeyondCharts));
