@@ -313,6 +313,19 @@ TEST_F(MailRun, WhoIsReachedElsewhereDuringARunIsLeftOut) {
   EXPECT_EQ(run.Unreached()[0].Why, TUnreached::Elsewhere);
 }
 
+/// "0 messages sent" would frighten.
+TEST_F(MailRun, WhereAColleagueReachesAllThatWereLeftItSaysSo) {
+  TMailPlan plan = Plan(1);
+  plan.OthersInterval = 0ms;
+  server.OnRecipient = [&](const std::string &address) {
+    WriteFile(plan.Record.Shared + "colleague.sent",
+              "sent 1 1-2 there 1 - 1\n? " + KeyOfAddress(address, plan.Recipients) + "\n+\ne 1-2\n");
+    return "450 4.2.1 busy";
+  };
+  EXPECT_EQ(TMailRun(plan).Run(), Loc("qsSentMeanwhile"));
+  EXPECT_THAT(server.Mails(), SizeIs(0));
+}
+
 TEST_F(MailRun, WhomTheServerOfAnotherSendRefusesGetsTheMessageFromTheOneThatGoesOn) {
   TMailPlan plan = Plan(30);
   plan.OthersInterval = 0ms;
