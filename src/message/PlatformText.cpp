@@ -98,7 +98,7 @@ private:
   }
 
   std::string Field(std::string_view source, bool inLink) {
-    const std::string name = DecodeEntities(source);
+    const std::string name = context_.NameInPlace(DecodeEntities(source));
     if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), inLink);
     if (name.size() >= 2 && name[0] == '*') {
       const std::string_view variable = TrimView(std::string_view(name).substr(1));
@@ -137,8 +137,9 @@ std::string Encoded(std::string_view text, const TTemplateContext &context, Text
 std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, TextForm form) {
   if (context.Campaign.Purpose == BuildPurpose::HeatPicture) return std::string(text);
   TPlatformWriter writer(context, form);
-  return context.Campaign.Mode == SendMode::Routing ? writer.Text(ResolveMarkedLinks(text, context.Campaign))
-                                                    : writer.Text(text);
+  std::string resolved =
+      context.Campaign.Mode == SendMode::Routing ? ResolveMarkedLinks(text, context.Campaign) : std::string(text);
+  return writer.Text(form == TextForm::Html ? context.WithPlaces(std::move(resolved)) : resolved);
 }
 
 std::string EncodeForRelay(std::string_view text, const TTemplateContext &context, TextForm form) {

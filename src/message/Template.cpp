@@ -8,6 +8,7 @@
 #include "message/HtmlReferences.h"
 #include "message/LinkPlaces.h"
 #include "message/MailLines.h"
+#include "message/PlacesOfTexts.h"
 #include "message/TextOfHtml.h"
 #include "message/TrackingUrls.h"
 #include "message/WrittenAddresses.h"
@@ -34,6 +35,8 @@ constexpr std::string_view LinkMd5 = "{\x02md5}",
                            LinkLanguage = "{\x02lng}";
 // Before the name of a variable or a conditional content: its text is one value of the address.
 constexpr char ValueMark = '\x02';
+// Around the number of its place, before the name of a conditional content.
+constexpr char PlaceMark = '\x06';
 
 std::vector<std::string> CaptionsOf(const TMessageSnapshot &campaign) {
   std::vector<std::string> captions;
@@ -193,8 +196,13 @@ bool TTemplateContext::BeginReference(int reference) {
   if (std::find(openReferences_.begin(), openReferences_.end(), reference) != openReferences_.end()) return false;
   constexpr int MostReferences = 10'000;
   if (++references_ > MostReferences) throw ETovarelle(Loc("qsTooManyContents"));
-  for (const TContenu &content : References.Reference(reference).Contents) TakeIn(content.Text);
+  const std::optional<size_t> place = std::exchange(nextPlace_, std::nullopt);
+  for (const TContenu &content : References.Reference(reference).Contents) {
+    TakeIn(content.Text);
+    if (place) TakeIn(places_[*place].Before), TakeIn(places_[*place].Behind);
+  }
   openReferences_.push_back(reference);
+  openPlaces_.push_back(place);
   return true;
 }
 
@@ -203,7 +211,35 @@ std::string TTemplateContext::ContentText(const TContenu &content, TextForm form
     std::string text = WithDigitsOf(CodePage, TextOfContent(content.Text));
     return form == TextForm::Plain ? WithWholeAddresses(WithPlainLinks(std::move(text), Campaign), Campaign) : text;
   }
-  return Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
+  std::string text = Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
+  if (openPlaces_.empty() || !openPlaces_.back() || TrimView(text).empty()) return text;
+  const TPlace &place = places_[*openPlaces_.back()];
+  return place.Before + (place.IsInLine ? AsLines(text) : text) + place.Behind;
+}
+
+std::string TTemplateContext::WithPlaces(std::string html) {
+  if (KeepHiddenReferences) return html; // they are seen there
+  const auto isText = [this](std::string_view field) { return References.IsRef(DecodeEntities(field)) >= 0; };
+  std::string page;
+  size_t done = 0;
+  for (const TPlaceOfText &place : PlacesOfTexts(html, isText)) {
+    page.append(html, done, place.From - done);
+    page += std::string{'{', PlaceMark} + std::to_string(places_.size()) + PlaceMark;
+    page.append(html, place.FieldFrom + 1, place.FieldTo - place.FieldFrom - 1);
+    places_.push_back({html.substr(place.From, place.FieldFrom - place.From),
+                       html.substr(place.FieldTo, place.To - place.FieldTo), place.IsInLine});
+    done = place.To;
+  }
+  return page.append(html, done);
+}
+
+std::string TTemplateContext::NameInPlace(std::string name) {
+  nextPlace_.reset();
+  const size_t end = name.starts_with(PlaceMark) ? name.find(PlaceMark, 1) : name.npos;
+  if (end == name.npos) return name;
+  const auto place = static_cast<size_t>(converttoint(std::string_view(name).substr(1, end - 1), -1));
+  if (place < places_.size()) nextPlace_ = place;
+  return name.substr(end + 1);
 }
 
 std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
@@ -357,7 +393,7 @@ struct TTemplate::TCompiler {
     if (written == LinkEmail) return void(Add(TPart::LinkEmail));
     if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
     const bool isValue = source.starts_with(ValueMark);
-    const std::string name = DecodeEntities(source.substr(isValue ? 1 : 0));
+    const std::string name = context.NameInPlace(DecodeEntities(source.substr(isValue ? 1 : 0)));
     const FieldPlace valuePlace = isInPath  ? FieldPlace::CarriedToPath
                                   : isValue ? FieldPlace::InAddress
                                             : FieldPlace::Text; // of what travels as one value
@@ -398,7 +434,10 @@ TTemplate::TTemplate(std::string_view text, TTemplateContext &context, TextForm 
     : context_(&context), form_(form) {
   TCompiler compiler{*this, context, form};
   if (context.Campaign.Purpose == BuildPurpose::HeatPicture) compiler.Literal(text);
-  else compiler.Text(ResolveMarkedLinks(text, context.Campaign), FieldPlace::Text);
+  else {
+    std::string resolved = ResolveMarkedLinks(text, context.Campaign);
+    compiler.Text(form == TextForm::Html ? context.WithPlaces(std::move(resolved)) : resolved, FieldPlace::Text);
+  }
 }
 
 TTemplate TTemplate::OfField(const TMadeValue &value, TTemplateContext &context) {

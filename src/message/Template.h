@@ -10,6 +10,7 @@
 #include "shared/Charsets.h"
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -62,7 +63,11 @@ public:
   TFieldUsage Usage;
   TEmbeddedAddresses Embedded; // set before any text is compiled
 
-  /// The text of a conditional content as this form of the message needs it.
+  /// A page in which the fields of such contents know what stands around them for nothing else: it goes with them.
+  std::string WithPlaces(std::string html);
+  /// The name of a field in such a page.
+  std::string NameInPlace(std::string name);
+  /// The text of a conditional content as this form of the message needs it. Of the one that was begun last, with its place.
   std::string ContentText(const TContenu &content, TextForm form) const;
   /// The key of a recipient: his MD5 field, or made from his address.
   std::string Md5Of(const TRecipient &recipient) const;
@@ -81,10 +86,20 @@ public:
   bool BeginReference(int reference);
   /// Counts what texts and variables bring into the message, with the same end.
   void TakeIn(std::string_view text);
-  void EndReference() { openReferences_.pop_back(); }
+  void EndReference() {
+    openReferences_.pop_back();
+    openPlaces_.pop_back();
+  }
 
 private:
+  struct TPlace {
+    std::string Before, Behind;
+    bool IsInLine;
+  };
+  std::vector<TPlace> places_;
+  std::optional<size_t> nextPlace_; // of the field that is read
   std::vector<int> openReferences_;
+  std::vector<std::optional<size_t>> openPlaces_; // of these
   int references_ = 0;
   size_t bytesTakenIn_ = 0; // of all texts and variables
 };

@@ -162,6 +162,8 @@ char CountOf(std::string_view tag) {
   return '1';
 }
 
+constexpr std::initializer_list<const char *> NoMark = {"list-style:none", "list-style-type:none"};
+
 std::string Counted(int64_t number, char count) {
   constexpr int64_t mostRoman = 3999;
   std::string small;
@@ -181,14 +183,14 @@ std::string Counted(int64_t number, char count) {
 }
 
 /// Which version of the program made a text.
-enum class MadeBy { Present, Last, Later, Recent, Former, First };
+enum class MadeBy { Present, Newest, Last, Later, Recent, Former, First };
 
 class TTextWriter {
 public:
   TTextWriter(std::string_view html, bool correctSeparator, MadeBy version = MadeBy::Present)
       : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
         isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later), isPresent_(version <= MadeBy::Last),
-        isTight_(version == MadeBy::Present) {}
+        isTight_(version <= MadeBy::Newest), isCounted_(version == MadeBy::Present) {}
 
   std::string Write() {
     for (const THtmlToken &token : HtmlTokens(html_)) {
@@ -269,7 +271,8 @@ private:
     out_.append(2 * std::min(lists_.size() - !lists_.empty(), deepest), ' ');
     int64_t *number = lists_.empty() || !lists_.back().Next ? nullptr : &*lists_.back().Next;
     if (number) *number = NumberOf("value", tag, *number);
-    out_ += number ? Counted((*number)++, lists_.back().Count) + ". " : "- ";
+    const std::string mark = number ? Counted((*number)++, lists_.back().Count) + ". " : "- ";
+    if (!number || !isCounted_ || (lists_.back().IsMarked && !HasRule(tag, NoMark))) out_ += mark;
     endOfMark_ = out_.size();
   }
   /// Lists within a list and the points behind them follow without an empty line, and so does what ends with a "br".
@@ -359,11 +362,11 @@ private:
     if (isBlock && isRecent_ && endOfList_ && out_.size() == endOfList_) NewLines(2);
     if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
     if (name == "tr") BeginRow();
-    if (name == "li" && !hidden_ && !isFirst_) BeginPoint(tag);
+    const bool isHidden = IsHidden(name) || IsUnseen(name, tag);
+    if (name == "li" && !hidden_ && !isFirst_ && !(isHidden && isCounted_)) BeginPoint(tag);
     if (IsList(name))
       lists_.push_back({name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt,
-                        isPresent_ ? CountOf(tag) : '1', out_.size()});
-    const bool isHidden = IsHidden(name) || IsUnseen(name, tag);
+                        isPresent_ ? CountOf(tag) : '1', out_.size(), !HasRule(tag, NoMark)});
     hidden_ += isHidden;
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
@@ -453,7 +456,8 @@ private:
     hidden_ -= last.isHidden;
     raised_ -= last.isRaised;
     pre_ -= last.name == "pre";
-    const int ending = hidden_ ? 0 : Ending(last.name);
+    const bool isUnseenPoint = isCounted_ && last.isHidden && last.name == "li";
+    const int ending = hidden_ || isUnseenPoint ? 0 : Ending(last.name);
     const bool isLine = isRecent_ && last.name == "div" && out_.size() > last.from && !out_.ends_with('\n');
     if (ending > 0) NewLines(ending);
     if (isLine) typed_ = {open_.size(), out_.size()};
@@ -470,7 +474,7 @@ private:
   }
 
   const std::string_view html_;
-  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_, isTight_;
+  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_, isTight_, isCounted_;
   bool isStyle_ = false;
   TUnseenByStyles styles_;
   std::string out_;
@@ -486,6 +490,7 @@ private:
     std::optional<int64_t> Next; // the number of the next point
     char Count;
     size_t From; // where its text begins
+    bool IsMarked;
   };
   std::vector<TList> lists_; // around
 };
@@ -507,13 +512,14 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
 
-std::array<std::string, 6> TextsOfHtml(std::string_view html) {
+std::array<std::string, 7> TextsOfHtml(std::string_view html) {
   return {EditorHtml2Text(html, true),
           TTextWriter(html, true, MadeBy::First).Write(),
           TTextWriter(html, true, MadeBy::Former).Write(),
           TTextWriter(html, true, MadeBy::Recent).Write(),
           TTextWriter(html, true, MadeBy::Later).Write(),
-          TTextWriter(html, true, MadeBy::Last).Write()};
+          TTextWriter(html, true, MadeBy::Last).Write(),
+          TTextWriter(html, true, MadeBy::Newest).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }

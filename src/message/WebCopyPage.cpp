@@ -17,7 +17,7 @@ TWebCopyPage::TWebCopyPage(TMessageSnapshot campaign, TWebCopyPageType type, con
   context_.Embedded = objects;
   std::string html = HtmlForSending(campaign_, objects);
   AddMetaCharset(html, campaign_.Charset);
-  body_ = Text(ResolveMarkedLinks(html, campaign_), false);
+  body_ = Text(context_.WithPlaces(ResolveMarkedLinks(html, campaign_)), false);
 }
 
 std::string TWebCopyPage::Bytes(std::string_view text) const { return EncodeHtml(text, context_.CodePage); }
@@ -33,7 +33,7 @@ std::string TWebCopyPage::Text(std::string_view text, bool inString) {
 }
 
 std::string TWebCopyPage::Field(std::string_view field, FieldPlace place, bool inString) {
-  const std::string name = DecodeEntities(field);
+  const std::string name = context_.NameInPlace(DecodeEntities(field));
   const int reference = context_.References.IsRef(name);
   if (reference >= 0 && !IsInAddress(place)) return Reference(reference, name, inString);
   return Value({std::string(field), place, TextForm::Html}, inString);

@@ -736,6 +736,43 @@ TEST(MsgBuilder, ConditionalContentsWithoutARow) {
   EXPECT_THAT(Build(campaign, Zoe), testing::EndsWith("\r\n\r\n{ref_a}"));
 }
 
+TEST(MsgBuilder, ATextForSomeLeavesNothingOfItsBoxToTheOthers) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  const std::vector<TRegle> isN = {{true, "Nom_0", SeekKind::Equal, "N"}};
+  const auto page = [&](const std::string &html, const std::string &text, const char *name) {
+    campaign.References = std::make_shared<TReferences>(TReferences{{{"a", {{"1", text, false, isN}}}}});
+    campaign.Html = "<body>" + html + "</body>";
+    const std::string built = Build(campaign, {"zoe@x.fr", "", "", name});
+    const size_t begin = built.find("<body>") + 6;
+    return built.substr(begin, built.find("</body>") - begin);
+  };
+  const std::string row = "<tr><td>x</td></tr>", bar = "<p style=\"background: red\">";
+  const struct {
+    std::string html, text, read, others;
+  } cases[] = {
+      {"x" + bar + "<b>{ref_a}</b></p>", "Tea", "x" + bar + "<b>Tea</b></p>", "x"},
+      {"<ul><li>x</li><li>{ref_a}</li></ul>", "Tea", "<ul><li>x</li><li>Tea</li></ul>", "<ul><li>x</li></ul>"},
+      {"<table>" + row + "<tr><td bgcolor=red>{ref_a}</td><td>&nbsp;</td></tr></table>", "Tea",
+       "<table>" + row + "<tr><td bgcolor=red>Tea</td><td>&nbsp;</td></tr></table>", "<table>" + row + "</table>"},
+      {"<table><tr><td><p>{ref_a}</p></td><td>x</td></tr></table>", "Tea",
+       "<table><tr><td><p>Tea</p></td><td>x</td></tr></table>", "<table><tr><td></td><td>x</td></tr></table>"},
+      {"x<table>{ref_a}</table>", row, "x<table>" + row + "</table>", "x"},
+      {"<p>{ref_a}<img src=\"https://a.fr/a.png\"></p>", "Tea", "<p>Tea<img src=\"https://a.fr/a.png\"></p>",
+       "<p><img src=\"https://a.fr/a.png\"></p>"},
+      {bar + "See {ref_a} now</p>", "<p>our <b>tea</b></p>\n<p class=x>or oil</p>",
+       bar + "See <span>our <b>tea</b></span><br><br><span class=x>or oil</span> now</p>", bar + "See  now</p>"},
+  };
+  for (const auto &[html, text, read, others] : cases) {
+    EXPECT_EQ(page(html, text, "N"), read);
+    EXPECT_EQ(page(html, text, "M"), others);
+  }
+  campaign.Mode = SendMode::Routing;
+  campaign.EightBitBodies = false;
+  campaign.Html = "<p>{ref_a}</p>";
+  EXPECT_THAT(TMsgBuilder(campaign).Text(), HasSubstr("[ref_a_1]<p>"));
+}
+
 TEST(MsgBuilder, AnotherMessageIdForAMessageThatIsTheSameForAll) {
   auto campaign = Campaign();
   campaign.Text = "Hello";

@@ -134,6 +134,18 @@ TEST(TextOfHtml, ListsKeepTheirMarks) {
   for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
 }
 
+TEST(TextOfHtml, ListsHaveTheNumbersThatThePageShows) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"<ol><li>a<li style=\"display: none\">x</li><li>b</ol>", "1. a\r\n2. b\r\n"},
+      {"<ol><li>a<li style=\"list-style: none\">x</li><li>b</ol>", "1. a\r\nx\r\n3. b\r\n"},
+      {"<ol style=\"list-style-type: none\"><li>a</ol>", "a\r\n"},
+  };
+  for (const auto &[html, text] : cases) {
+    EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+    EXPECT_NE(TextsOfHtml(html)[6], text) << "as campaigns keep it";
+  }
+}
+
 TEST(TextOfHtml, ListsWithinListsHaveNoEmptyLines) {
   const std::string text = "x\r\n\r\n- a\r\n  - b\r\n  - c\r\n- d\r\n\r\ny\r\n\r\n";
   for (const char *list : {"<ul><li>a<ul><li>b</li><li>c</li></ul></li><li>d</li></ul>",

@@ -1,0 +1,123 @@
+#include "message/PlacesOfTexts.h"
+#include "message/FieldWalk.h"
+#include "message/HtmlCharacters.h"
+#include "message/HtmlTokens.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+bool IsBlankText(std::string_view text) {
+  const std::string decoded = Replace(DecodeEntities(text), "\xC2\xA0", " ");
+  return TrimView(decoded).empty();
+}
+
+bool HasNoEnd(std::string_view name) {
+  return IsOneOf(name, {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta", "param", "source",
+                        "track", "wbr"});
+}
+
+/// Cells keep those beside them in place: they go with their row.
+bool GoesWithText(std::string_view name) {
+  return !IsOneOf(name, {"html", "head", "body", "title", "textarea", "td", "th"}) && name.find(':') == name.npos;
+}
+
+class TPlaceFinder {
+public:
+  TPlaceFinder(std::string_view html, const std::function<bool(std::string_view)> &isText)
+      : html_(html), isText_(isText) {}
+
+  std::vector<TPlaceOfText> Find() {
+    for (const THtmlToken &token : HtmlTokens(html_)) {
+      if (token.Kind == HtmlTokenKind::Text) Text(token);
+      else if (token.Kind == HtmlTokenKind::ClosingTag) Close(token);
+      else if (token.Kind == HtmlTokenKind::Comment) others_ += IsConditionalComment(html_.substr(token.From));
+      else if (token.Kind == HtmlTokenKind::OpeningTag && !HasNoEnd(token.Name))
+        open_.push_back({token.Name, token.From, others_, places_.size()});
+      else others_ += IsOneOf(token.Name, {"img", "hr", "input", "embed"});
+    }
+    return std::move(places_);
+  }
+
+private:
+  struct TOpen {
+    std::string Name;
+    size_t From, Others, Places; // what came before it
+  };
+
+  void Text(const THtmlToken &token) {
+    const std::string_view text = html_.substr(token.From, token.To - token.From);
+    const size_t first = places_.size();
+    bool saysMore = false;
+    size_t at = 0;
+    for (size_t begin = text.find('{'); begin != text.npos; begin = text.find('{', begin + 1)) {
+      const size_t end = text.find_first_of("{}", begin + 1);
+      if (end == text.npos) break;
+      if (text[end] == '{' || !isText_(text.substr(begin + 1, end - begin - 1))) continue;
+      saysMore |= !IsBlankText(text.substr(at, begin - at));
+      at = end + 1;
+      const size_t from = token.From + begin, to = token.From + at;
+      places_.push_back({from, to, from, to, false});
+    }
+    saysMore |= !IsBlankText(text.substr(at));
+    others_ += saysMore;
+    const bool isInParagraph = !open_.empty() && open_.back().Name == "p";
+    for (size_t i = first; i < places_.size(); ++i) places_[i].IsInLine = saysMore || isInParagraph;
+  }
+
+  void Close(const THtmlToken &token) {
+    constexpr size_t deepest = 300; // no page nests deeper on purpose
+    const auto end = open_.rend() - static_cast<std::ptrdiff_t>(open_.size() - std::min(open_.size(), deepest));
+    const auto found = std::find_if(open_.rbegin(), end, [&](const TOpen &open) { return open.Name == token.Name; });
+    if (found == end) return;
+    const bool isWhole = found == open_.rbegin();
+    const TOpen element = *found;
+    open_.resize(open_.size() - 1 - static_cast<size_t>(found - open_.rbegin()));
+    if (!isWhole) ++others_; // tags within it have no end: it can't be taken out
+    if (element.Others == others_ && places_.size() == element.Places + 1 && GoesWithText(element.Name)) {
+      places_.back().From = element.From;
+      places_.back().To = token.To;
+    }
+  }
+
+  const std::string_view html_;
+  const std::function<bool(std::string_view)> &isText_;
+  std::vector<TPlaceOfText> places_;
+  std::vector<TOpen> open_;
+  size_t others_ = 0; // texts, pictures ... so far
+};
+
+} // namespace
+
+std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::function<bool(std::string_view)> &isText) {
+  return TPlaceFinder(html, isText).Find();
+}
+
+std::string AsLines(std::string_view html) {
+  const std::vector<THtmlToken> tokens = HtmlTokens(html);
+  const auto isParagraph = [](const THtmlToken &token) { return IsOneOf(token.Name, {"p", "div"}); };
+  const auto hasRoomOfItsOwn = [](const THtmlToken &token) {
+    return IsOneOf(token.Name, {"table", "tr", "td", "ul", "ol", "li", "dl", "h1", "h2", "h3", "h4", "h5", "h6", "hr",
+                                "blockquote", "pre", "center"});
+  };
+  if (std::ranges::none_of(tokens, isParagraph) || std::ranges::any_of(tokens, hasRoomOfItsOwn))
+    return std::string(html);
+  std::string lines, ending;
+  bool hasBegun = false;
+  for (const THtmlToken &token : tokens) {
+    const std::string_view source = html.substr(token.From, token.To - token.From);
+    if (token.Kind == HtmlTokenKind::Text && IsBlankText(source) && (!hasBegun || !ending.empty())) continue;
+    if (isParagraph(token)) {
+      const bool opens = token.Kind == HtmlTokenKind::OpeningTag;
+      if (hasBegun && ending.size() < 2 * std::string_view("<br>").size())
+        ending = token.Name == "p" ? "<br><br>" : "<br>";
+      if (opens) (lines += std::exchange(ending, "")) += "<span";
+      lines += opens ? source.substr(1 + token.Name.size()) : "</span>";
+      continue;
+    }
+    hasBegun |= token.Kind == HtmlTokenKind::Text || token.Name == "img";
+    (lines += std::exchange(ending, "")) += source;
+  }
+  return lines;
+}

@@ -1,0 +1,19 @@
+// Where texts for some people stand in a page: who reads none of them sees no empty box, line or point there, and what others
+// read fits into its line.
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TPlaceOfText {
+  size_t From, To; // the field, with the elements that hold nothing else
+  size_t FieldFrom, FieldTo;
+  bool IsInLine; // paragraphs of its own would tear that apart
+};
+
+/// In their order. `isText` tells whether a field, without its braces, is such a text.
+std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::function<bool(std::string_view)> &isText);
+
+/// Paragraphs become lines. What has more than those stays as it is.
+std::string AsLines(std::string_view html);
