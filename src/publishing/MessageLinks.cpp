@@ -166,10 +166,15 @@ void TMessageLinks::Update() {
 
 // Marks
 
+bool TMessageLinks::Unsubscribes(const TMessageLink &link) const {
+  return link.Unsubscribe ||
+         (IsSameLink(link.Address, UnsubscribePlaceholder) && std::ranges::none_of(links_, &TMessageLink::Unsubscribe));
+}
+
 bool TMessageLinks::CanMark(size_t index) const {
   if (index >= links_.size() || IsChecking()) return false;
   const TMessageLink &link = links_[index];
-  if (link.Unsubscribe && IsSameLink(link.Address, UnsubscribePlaceholder)) return false; // it leads nowhere else
+  if (Unsubscribes(link) && IsSameLink(link.Address, UnsubscribePlaceholder)) return false; // it leads nowhere else
   return SupportedTrackingProtocol(link.Address);
 }
 

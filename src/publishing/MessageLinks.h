@@ -35,6 +35,8 @@ public:
   std::string Caption(const TMessageLink &link) const;
   TLinkVerdict Verdict(const TMessageLink &link) const;
 
+  /// Also by the link that templates bring, which gets its mark with the first send.
+  bool Unsubscribes(const TMessageLink &link) const;
   bool CanMark(size_t index) const;
   /// What loses its tracked mark no longer unsubscribes either.
   void SetTracked(size_t index, bool on);

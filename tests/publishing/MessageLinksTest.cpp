@@ -61,6 +61,18 @@ TEST_F(MessageLinks, OneLinkUnsubscribesAndIsTracked) {
   EXPECT_TRUE(session.Campaign.IsDirty());
 }
 
+TEST_F(MessageLinks, TheLinkOfATemplateUnsubscribesUntilAnotherOneDoes) {
+  const std::string ofTemplate = "http://YourUnsubscribeLink", other = "http://b.example/#bye";
+  Open(Link(ofTemplate) + Link(other));
+  const auto unsubscribes = [&](const std::string &address) {
+    return links.Unsubscribes(links.Items()[Index(address)]);
+  };
+  EXPECT_TRUE(unsubscribes(ofTemplate));
+  EXPECT_FALSE(unsubscribes(other));
+  links.SetUnsubscribe(Index(other), true);
+  EXPECT_FALSE(unsubscribes(ofTemplate));
+}
+
 TEST_F(MessageLinks, ThePersonChoosesTheLinkThatUnsubscribesAmongThoseToOnePage) {
   const std::string shop = "http://shop.example/?a=1&b=2", own = shop + "#unsubscribe-link",
                     other = "http://b.example/";

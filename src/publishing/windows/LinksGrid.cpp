@@ -70,7 +70,7 @@ std::string TLinksGrid::GetCellText(const TCol &col, int row) const {
   if (!link) return "";
   switch (col.Tag) {
   case Tracked: return link->Tracked ? Loc("qsYes") : "";
-  case Unsubscribe: return link->Unsubscribe ? Loc("qsYes") : "";
+  case Unsubscribe: return links_.Unsubscribes(*link) ? Loc("qsYes") : "";
   case Check: return links_.Verdict(*link).Text;
   default: return links_.Caption(*link);
   }
@@ -89,7 +89,7 @@ bool TLinksGrid::PaintCell(QPainter &painter, const TCol &col, int row, const QR
   } else if (!SupportedTrackingProtocol(link->Address)) {
     if (!IsSelected(row)) painter.fillRect(area, Colors().panel);
   } else {
-    const bool isOn = col.Tag == Tracked ? link->Tracked : link->Unsubscribe;
+    const bool isOn = col.Tag == Tracked ? link->Tracked : links_.Unsubscribes(*link);
     PaintIcon(painter, isOn ? PictureOf(col.Tag) : "minus", isOn ? Tone::Accent : Tone::Muted, area);
   }
   return true;
