@@ -3,6 +3,7 @@
 #include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
+#include "message/HtmlTokens.h"
 #include "message/LinkPlaces.h"
 #include "message/LocalAddresses.h"
 #include "message/MergeFields.h"
@@ -15,6 +16,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -50,6 +52,53 @@ private:
   }
   bool isAroundCentred_ = false; // the element before
 };
+
+/// The rule of that name in a style, with its name; empty without it.
+std::string RuleIn(std::string_view style, std::string_view name) {
+  for (const std::string &rule : ParseTokens(Replace(style, "&quot;", "'"), ";"))
+    if (const size_t colon = rule.find(':'); colon != rule.npos && EqualNoCase(TrimView(rule.substr(0, colon)), name))
+      return Trim(rule);
+  return "";
+}
+
+/// For what follows the text of a page: the family and size in which most of it is written, and a place below its pictures.
+std::string LookBelow(std::string_view html) {
+  struct TOpen {
+    std::string Name, Family, Size;
+  };
+  constexpr size_t deepest = 300; // no page nests deeper on purpose
+  std::vector<TOpen> open{{}};
+  std::map<std::string, std::ptrdiff_t> letters;
+  bool hasFloating = false;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    const std::string_view source = html.substr(token.From, token.To - token.From);
+    if (token.Kind == HtmlTokenKind::Text)
+      letters[open.back().Family + open.back().Size] +=
+          std::ranges::count_if(source, [](char c) { return c < 0 || c > '@'; });
+    if (token.Kind == HtmlTokenKind::OpeningTag && open.size() < deepest) {
+      TOpen element = open.back();
+      element.Name = token.Name;
+      for (const THtmlAttribute &attribute : HtmlAttributes(source)) {
+        const std::string_view value = source.substr(attribute.ValueFrom, attribute.ValueTo - attribute.ValueFrom);
+        const std::string family = attribute.Name == "face"    ? "font-family:" + std::string(value)
+                                   : attribute.Name == "style" ? RuleIn(value, "font-family")
+                                                               : "";
+        if (!family.empty()) element.Family = family + ";";
+        hasFloating |= attribute.Name == "align" && IsOneOf(token.Name, {"img", "table"}) &&
+                       IsOneOf(LowerText(value), {"left", "right"});
+        if (attribute.Name != "style") continue;
+        hasFloating |= !RuleIn(value, "float").empty();
+        if (const std::string size = RuleIn(value, "font-size"); size.ends_with("px") || size.ends_with("pt"))
+          element.Size = size + ";";
+      }
+      if (!IsOneOf(token.Name, {"br", "img", "hr", "input", "meta", "link", "col"})) open.push_back(std::move(element));
+    }
+    const auto begin = std::ranges::find(open.rbegin(), open.rend(), token.Name, &TOpen::Name);
+    if (token.Kind == HtmlTokenKind::ClosingTag && begin != open.rend()) open.erase(begin.base() - 1, open.end());
+  }
+  const auto most = std::ranges::max_element(letters, {}, &std::pair<const std::string, std::ptrdiff_t>::second);
+  return (hasFloating ? "clear:both;" : "") + (most == letters.end() ? "" : Replace(most->first, "\"", "'"));
+}
 
 class TSendingRewriter {
 public:
@@ -155,9 +204,12 @@ private:
     return text;
   }
 
-  /// Below the text that it belongs to, and not at the edge of a telephone.
-  std::string InColumn(const std::string &signature) const {
-    if (!column_.Width || signature.empty()) return signature;
+  /// Below the text that it belongs to and below pictures beside that, in its letters, and not at the edge of a telephone.
+  std::string InColumn(std::string signature) const {
+    if (TrimView(signature).empty()) return signature;
+    const std::string look = LookBelow(campaign_.Html);
+    if (!look.empty()) signature = "<div style=\"" + look + "\">" + signature + "</div>";
+    if (!column_.Width) return signature;
     const std::string width = std::to_string(column_.Width);
     return "<table role=\"presentation\" align=\"center\" width=\"" + width +
            "\" cellpadding=\"0\" cellspacing=\"0\" border=\"0\" style=\"width:100%;max-width:" + width +

@@ -839,6 +839,17 @@ TEST(MsgBuilder, ASignatureStandsInTheColumnOfItsNewsletter) {
   }
 }
 
+TEST(MsgBuilder, ASignatureStandsBelowPicturesInTheLettersOfTheText) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Signature = {"<b>Shop</b>", "Shop"};
+  campaign.Html = "<h1>Tea</h1><img align=left src=\"https://a.fr/a.png\">"
+                  "<p style='font: x; Font-Family: \"Open Sans\", Arial; font-size: 14px'>Our <b>new</b> teas</p>";
+  EXPECT_THAT(
+      Build(campaign, Zoe),
+      HasSubstr("<div style=\"clear:both;Font-Family: 'Open Sans', Arial;font-size: 14px;\"><b>Shop</b></div>"));
+}
+
 TEST(MsgBuilder, NamesOfPartsInOlderCampaigns) {
   auto campaign = Campaign();
   campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/older/";

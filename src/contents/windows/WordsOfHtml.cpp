@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -111,11 +112,32 @@ size_t TWordsOfHtml::Insert(qsizetype at) {
   return make(parts_.size());
 }
 
+/// Where most of it stands in plain letters, and in a link only when all of it does: a title or a name in bold comes first in many.
+size_t TWordsOfHtml::MainWords() const {
+  constexpr qsizetype plainCounts = 3;
+  std::pair<bool, qsizetype> most;
+  size_t main = parts_.size();
+  int links = 0, looks = 0;
+  for (size_t i = 0; i < parts_.size(); ++i) {
+    const TPart &part = parts_[i];
+    const int opens = !part.Opens.empty() - !part.Closes.empty();
+    const std::string &name = part.Opens.empty() ? part.Closes : part.Opens;
+    if (name == "a") links += opens;
+    if (IsOneOf(name, {"b", "strong", "i", "em", "u", "h1", "h2", "h3", "h4", "h5", "h6"})) looks += opens;
+    const auto letters =
+        part.IsText ? std::ranges::count_if(part.Words, [](QChar c) { return c.isLetterOrNumber(); }) : 0;
+    const std::pair size(links <= 0 && letters > 0, looks > 0 ? letters : letters * plainCounts);
+    if (size > most) main = i, most = size;
+  }
+  return main;
+}
+
 std::string TWordsOfHtml::Instead(const QString &words) const {
   TWordsOfHtml other = *this;
   const auto hasWords = [](const TPart &part) { return part.IsText && !part.Words.trimmed().isEmpty(); };
   const auto isPicture = [](const TPart &part) { return part.Opens == "img"; };
-  auto place = std::ranges::find_if(other.parts_, hasWords);
+  auto place = other.parts_.begin() + static_cast<std::ptrdiff_t>(MainWords());
+  if (place == other.parts_.end()) place = std::ranges::find_if(other.parts_, hasWords);
   if (place == other.parts_.end()) place = std::ranges::find_if(other.parts_, isPicture);
   if (place == other.parts_.end()) return HtmlToText(words.toStdString());
   for (TPart &part : other.parts_)

@@ -28,6 +28,7 @@ private:
     qsizetype At;
   };
   size_t Insert(qsizetype at);
+  size_t MainWords() const;
   bool IsWholeLine(size_t index) const;
   std::vector<TPart> parts_;
   std::optional<TPlace> latest_; // where words were changed last, and in which part

@@ -159,7 +159,9 @@ TEST_F(Contents, TheOthersReadNoEmptyPointsAndTables) {
        {std::pair("<div class=\"box\">Offer</div><table><tr><td>oil</td><td>5</td></tr></table>" + rest,
                   "<div class=\"box\">Soon</div>"),
         {"<tr><td>oil</td><td>5</td></tr><tr><td>" + rest + "</td></tr>", "<tr><td>Soon</td><td></td></tr>"},
-        {"<tr><td><img src=\"a.png\"></td></tr>", "<tr><td>Soon</td></tr>"}})
+        {"<tr><td><img src=\"a.png\"></td></tr>", "<tr><td>Soon</td></tr>"},
+        {"<h2>Autumn</h2><p><b>New:</b> our tea</p>", "<p><b></b>Soon</p>"},
+        {"See <a href=\"https://e.org/\">our shop in Portland</a>", "Soon"}})
     EXPECT_EQ(TWordsOfHtml(chosen).Instead("Soon"), expected);
 }
 

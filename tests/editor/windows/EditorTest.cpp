@@ -706,7 +706,10 @@ TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
       {"<table><tbody><tr><td>one</td><td>two</td></tr></tbody></table><p>three</p><p>four</p>", "two", "three",
        "<table><tbody><tr><td>one</td><td>two</td></tr></tbody></table><p>three</p>", "{ref_Salem}<p>four</p>", true},
       {"<div class=\"box\">one two</div><p>three</p>", "two", "three", "<div class=\"box\">two</div><p>three</p>",
-       "<div class=\"box\">one </div>{ref_Salem}"}};
+       "<div class=\"box\">one </div>{ref_Salem}"},
+      {"<p>one two</p><p><b>three</b></p><p>four five</p>", "two", "four", "two<br><br><b>three</b><br><br>four",
+       "<p>one {ref_Salem} five</p>"},
+      {"<div>one</div><div>two three</div>", "one", "two", "one<br>two", "<div>{ref_Salem} three</div>"}};
   for (const auto &[page, first, last, chosen, left, isMore] : cases) {
     Show(page);
     GoTo(last.c_str(), Behind);

@@ -79,8 +79,32 @@
     return whole ? rangeOf(whole[0], whole.at(-1)) : severalBlocks(range);
   }
 
+  // From within one paragraph into another of its kind: what is left of both is one, and the text stands in it as lines.
+  function cutParagraphs() {
+    if (!selection().rangeCount || selection().isCollapsed || editor.chosenPoints()) return null;
+    const range = selection().getRangeAt(0).cloneRange(), found = ends(range);
+    if (!found) return null;
+    const [first, last] = found.map(end => editor.blockOf(end.parentNode));
+    const look = e => [e.localName, e.className, e.getAttribute('style'), e.getAttribute('align')].join('|');
+    const isAlike = e => /^(p|div)$/.test(e.localName) && look(e) === look(first) && ![...e.children].some(c => editor.blockOf(c) === c);
+    if (first === last || first.parentNode !== last.parentNode) return null;
+    for (let e = first; e !== last.nextElementSibling; e = e.nextElementSibling) if (!e || !isAlike(e)) return null;
+    if (!first.contains(range.startContainer)) range.setStart(first, 0);
+    if (!last.contains(range.endContainer)) range.setEnd(last, last.childNodes.length);
+    const [before, behind] = [document.createRange(), document.createRange()];
+    before.setStart(first, 0), before.setEnd(range.startContainer, range.startOffset);
+    behind.setStart(range.endContainer, range.endOffset), behind.setEnd(last, last.childNodes.length);
+    return saysNothing(before) && saysNothing(behind) ? null : {range, first, last};
+  }
+
   // {html, isMore: than was chosen}
   editor.partsForSome = () => {
+    const cut = cutParagraphs();
+    if (cut) {
+      const {marginTop, marginBottom} = getComputedStyle(cut.first), isApart = parseFloat(marginTop) + parseFloat(marginBottom) > 0;
+      const html = [...cut.range.cloneContents().children].map(e => e.innerHTML).join(isApart ? '<br><br>' : '<br>');
+      return {html, isMore: false};
+    }
     const chosen = selection().getRangeAt(0).cloneRange(), parts = chosenParts();
     if (!parts) return null;
     const says = range => range.toString().replace(/\s+/g, '') + '|' + range.cloneContents().querySelectorAll('img').length;
@@ -96,6 +120,14 @@
 
   // The place of the text is between what is left.
   editor.replaceParts = field => {
+    const cut = cutParagraphs(), text = document.createTextNode(field);
+    if (cut) {
+      cut.range.deleteContents();
+      cut.first.append(text, ...cut.last.childNodes);
+      cut.last.remove();
+      selection().collapse(text, field.length);
+      return true;
+    }
     const parts = chosenParts();
     if (!parts) return false;
     parts.deleteContents();
