@@ -94,6 +94,26 @@ std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::functi
   return TPlaceFinder(html, isText).Find();
 }
 
+std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText) {
+  std::vector<TPlaceOfText> places;
+  bool isBehindEmpty = true;
+  for (size_t at = 0; at < text.size();) {
+    const auto behindLine = [&](size_t from) { return std::min(text.find('\n', from), text.size() - 1) + 1; };
+    const size_t end = behindLine(at);
+    const std::string_view line = TrimView(text.substr(at, end - at));
+    const bool isField = line.size() > 2 && line.find_first_of("{}", 1) == line.size() - 1 && line.front() == '{' &&
+                         line.back() == '}' && isText(line.substr(1, line.size() - 2));
+    size_t next = end;
+    if (isField) {
+      const size_t from = text.find('{', at), behind = end < text.size() ? behindLine(end) : end;
+      if (isBehindEmpty && TrimView(text.substr(end, behind - end)).empty()) next = behind;
+      places.push_back({from, next, from, from + line.size(), false});
+    } else isBehindEmpty = line.empty();
+    at = next;
+  }
+  return places;
+}
+
 std::string AsLines(std::string_view html) {
   const std::vector<THtmlToken> tokens = HtmlTokens(html);
   const auto isParagraph = [](const THtmlToken &token) { return IsOneOf(token.Name, {"p", "div"}); };

@@ -15,5 +15,8 @@ struct TPlaceOfText {
 /// In their order. `isText` tells whether a field, without its braces, is such a text.
 std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::function<bool(std::string_view)> &isText);
 
+/// The same in a plain text: one that has a line to itself takes that along, and the empty line behind it.
+std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText);
+
 /// Paragraphs become lines. What has more than those stays as it is.
 std::string AsLines(std::string_view html);

@@ -139,7 +139,7 @@ std::string SubstituteForPlatform(std::string_view text, TTemplateContext &conte
   TPlatformWriter writer(context, form);
   std::string resolved =
       context.Campaign.Mode == SendMode::Routing ? ResolveMarkedLinks(text, context.Campaign) : std::string(text);
-  return writer.Text(form == TextForm::Html ? context.WithPlaces(std::move(resolved)) : resolved);
+  return writer.Text(context.WithPlaces(std::move(resolved), form));
 }
 
 std::string EncodeForRelay(std::string_view text, const TTemplateContext &context, TextForm form) {

@@ -207,30 +207,30 @@ bool TTemplateContext::BeginReference(int reference) {
 }
 
 std::string TTemplateContext::ContentText(const TContenu &content, TextForm form) const {
-  if (form != TextForm::Html) {
-    std::string text = WithDigitsOf(CodePage, TextOfContent(content.Text));
-    return form == TextForm::Plain ? WithWholeAddresses(WithPlainLinks(std::move(text), Campaign), Campaign) : text;
-  }
-  std::string text = Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
+  std::string text;
+  if (form == TextForm::Html) text = Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
+  else text = WithDigitsOf(CodePage, TextOfContent(content.Text));
+  if (form == TextForm::Plain) text = WithWholeAddresses(WithPlainLinks(std::move(text), Campaign), Campaign);
   if (openPlaces_.empty() || !openPlaces_.back() || TrimView(text).empty()) return text;
   const TPlace &place = places_[*openPlaces_.back()];
   return place.Before + (place.IsInLine ? AsLines(text) : text) + place.Behind;
 }
 
-std::string TTemplateContext::WithPlaces(std::string html) {
-  if (KeepHiddenReferences) return html; // they are seen there
+std::string TTemplateContext::WithPlaces(std::string text, TextForm form) {
+  if (KeepHiddenReferences || form == TextForm::Header) return text; // they are seen there
   const auto isText = [this](std::string_view field) { return References.IsRef(DecodeEntities(field)) >= 0; };
   std::string page;
   size_t done = 0;
-  for (const TPlaceOfText &place : PlacesOfTexts(html, isText)) {
-    page.append(html, done, place.From - done);
+  const auto places = form == TextForm::Html ? PlacesOfTexts(text, isText) : LinesOfTexts(text, isText);
+  for (const TPlaceOfText &place : places) {
+    page.append(text, done, place.From - done);
     page += std::string{'{', PlaceMark} + std::to_string(places_.size()) + PlaceMark;
-    page.append(html, place.FieldFrom + 1, place.FieldTo - place.FieldFrom - 1);
-    places_.push_back({html.substr(place.From, place.FieldFrom - place.From),
-                       html.substr(place.FieldTo, place.To - place.FieldTo), place.IsInLine});
+    page.append(text, place.FieldFrom + 1, place.FieldTo - place.FieldFrom - 1);
+    places_.push_back({text.substr(place.From, place.FieldFrom - place.From),
+                       text.substr(place.FieldTo, place.To - place.FieldTo), place.IsInLine});
     done = place.To;
   }
-  return page.append(html, done);
+  return page.append(text, done);
 }
 
 std::string TTemplateContext::NameInPlace(std::string name) {
@@ -434,10 +434,7 @@ TTemplate::TTemplate(std::string_view text, TTemplateContext &context, TextForm 
     : context_(&context), form_(form) {
   TCompiler compiler{*this, context, form};
   if (context.Campaign.Purpose == BuildPurpose::HeatPicture) compiler.Literal(text);
-  else {
-    std::string resolved = ResolveMarkedLinks(text, context.Campaign);
-    compiler.Text(form == TextForm::Html ? context.WithPlaces(std::move(resolved)) : resolved, FieldPlace::Text);
-  }
+  else compiler.Text(context.WithPlaces(ResolveMarkedLinks(text, context.Campaign), form), FieldPlace::Text);
 }
 
 TTemplate TTemplate::OfField(const TMadeValue &value, TTemplateContext &context) {

@@ -63,8 +63,8 @@ public:
   TFieldUsage Usage;
   TEmbeddedAddresses Embedded; // set before any text is compiled
 
-  /// A page in which the fields of such contents know what stands around them for nothing else: it goes with them.
-  std::string WithPlaces(std::string html);
+  /// A text in which the fields of such contents know what stands around them for nothing else: it goes with them.
+  std::string WithPlaces(std::string text, TextForm form);
   /// The name of a field in such a page.
   std::string NameInPlace(std::string name);
   /// The text of a conditional content as this form of the message needs it. Of the one that was begun last, with its place.

@@ -182,6 +182,28 @@ std::string Counted(int64_t number, char count) {
   return count == 'A' || count == 'I' ? UpperText(small) : small;
 }
 
+/// Numbered lists with fields between their points: as some people read more points there, no number is everybody's.
+std::vector<size_t> ListsOfManyLengths(const std::vector<THtmlToken> &tokens, std::string_view html) {
+  constexpr size_t deepest = 300; // no page nests deeper on purpose
+  std::vector<size_t> lists;
+  std::vector<const THtmlToken *> open; // lists and their points
+  for (const THtmlToken &token : tokens) {
+    const bool isInList = !open.empty() && IsList(open.back()->Name);
+    if (token.Kind == HtmlTokenKind::Text && isInList &&
+        html.substr(token.From, token.To - token.From).find('{') != html.npos)
+      lists.push_back(open.back()->From);
+    if (!IsList(token.Name) && token.Name != "li") continue;
+    if (token.Kind == HtmlTokenKind::OpeningTag) {
+      if (token.Name == "li" && !open.empty() && !isInList) open.pop_back();
+      if (open.size() < deepest) open.push_back(&token);
+    } else if (const auto begin = std::ranges::find(open.rbegin(), open.rend(), token.Name, &THtmlToken::Name);
+               begin != open.rend())
+      open.erase(begin.base() - 1, open.end());
+  }
+  std::ranges::sort(lists);
+  return lists;
+}
+
 /// Which version of the program made a text.
 enum class MadeBy { Present, Newest, Last, Later, Recent, Former, First };
 
@@ -193,7 +215,9 @@ public:
         isTight_(version <= MadeBy::Newest), isCounted_(version == MadeBy::Present) {}
 
   std::string Write() {
-    for (const THtmlToken &token : HtmlTokens(html_)) {
+    const std::vector<THtmlToken> tokens = HtmlTokens(html_);
+    if (isCounted_) withoutNumbers_ = ListsOfManyLengths(tokens, html_);
+    for (const THtmlToken &token : tokens) {
       const std::string_view text = html_.substr(token.From, token.To - token.From);
       if (token.Kind == HtmlTokenKind::Text && IsBetweenRows()) AddFields(text);
       else if (token.Kind == HtmlTokenKind::Text) AddText(text);
@@ -262,6 +286,9 @@ private:
     for (int i = 0; i < count && (!joined || have < 2); ++i, ++have) out_ += "\r\n";
   }
 
+  bool HasManyLengths(std::string_view list) const {
+    return std::ranges::binary_search(withoutNumbers_, static_cast<size_t>(list.data() - html_.data()));
+  }
   void BeginPoint(std::string_view tag) {
     constexpr size_t deepest = 10;
     DropMark(); // a list may begin with another
@@ -365,7 +392,7 @@ private:
     const bool isHidden = IsHidden(name) || IsUnseen(name, tag);
     if (name == "li" && !hidden_ && !isFirst_ && !(isHidden && isCounted_)) BeginPoint(tag);
     if (IsList(name))
-      lists_.push_back({name == "ol" ? std::optional(NumberOf("start", tag, 1)) : std::nullopt,
+      lists_.push_back({name == "ol" && !HasManyLengths(tag) ? std::optional(NumberOf("start", tag, 1)) : std::nullopt,
                         isPresent_ ? CountOf(tag) : '1', out_.size(), !HasRule(tag, NoMark)});
     hidden_ += isHidden;
     pre_ += name == "pre";
@@ -492,7 +519,8 @@ private:
     size_t From; // where its text begins
     bool IsMarked;
   };
-  std::vector<TList> lists_; // around
+  std::vector<TList> lists_;           // around
+  std::vector<size_t> withoutNumbers_; // where these lists begin
 };
 
 } // namespace

@@ -17,7 +17,7 @@ TWebCopyPage::TWebCopyPage(TMessageSnapshot campaign, TWebCopyPageType type, con
   context_.Embedded = objects;
   std::string html = HtmlForSending(campaign_, objects);
   AddMetaCharset(html, campaign_.Charset);
-  body_ = Text(context_.WithPlaces(ResolveMarkedLinks(html, campaign_)), false);
+  body_ = Text(context_.WithPlaces(ResolveMarkedLinks(html, campaign_), TextForm::Html), false);
 }
 
 std::string TWebCopyPage::Bytes(std::string_view text) const { return EncodeHtml(text, context_.CodePage); }

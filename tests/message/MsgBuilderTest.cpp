@@ -767,6 +767,13 @@ TEST(MsgBuilder, ATextForSomeLeavesNothingOfItsBoxToTheOthers) {
     EXPECT_EQ(page(html, text, "N"), read);
     EXPECT_EQ(page(html, text, "M"), others);
   }
+  campaign.HasHtml = false;
+  campaign.Text = "one\r\n\r\n{ref_a}\r\n\r\n- two\r\n{ref_a}\r\n- three";
+  EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", "M"}), testing::EndsWith("\r\n\r\none\r\n\r\n- two\r\n- three"));
+  campaign.References = std::make_shared<TReferences>(TReferences{{{"a", {{"1", "Tea", false, isN}}}}});
+  EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", "N"}),
+              testing::EndsWith("\r\n\r\none\r\n\r\nTea\r\n\r\n- two\r\nTea\r\n- three"));
+  campaign.HasHtml = true;
   campaign.Mode = SendMode::Routing;
   campaign.EightBitBodies = false;
   campaign.Html = "<p>{ref_a}</p>";

@@ -139,6 +139,7 @@ TEST(TextOfHtml, ListsHaveTheNumbersThatThePageShows) {
       {"<ol><li>a<li style=\"display: none\">x</li><li>b</ol>", "1. a\r\n2. b\r\n"},
       {"<ol><li>a<li style=\"list-style: none\">x</li><li>b</ol>", "1. a\r\nx\r\n3. b\r\n"},
       {"<ol style=\"list-style-type: none\"><li>a</ol>", "a\r\n"},
+      {"<ol><li>a{b}</li>{ref_c}<li>d<ol><li>x</ol></ol>", "- a{b}\r\n{ref_c}\r\n- d\r\n  1. x\r\n\r\n"},
   };
   for (const auto &[html, text] : cases) {
     EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
