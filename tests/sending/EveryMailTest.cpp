@@ -168,10 +168,13 @@ TReadMail Read(const std::string &mail) {
 }
 
 TReadMail Expected(const TCampaignByChance &campaign, const TPerson &person) {
+  std::string text = campaign.Text.Read(person);
+  const bool hasOwnLine = campaign.Message.Text == Near.Written + "\r\n"; // which goes with its text
+  if (hasOwnLine && text.starts_with("\r\n")) text.erase(0, 2);
   return {.To = campaign.To.Read(person),
           .Subject = campaign.Subject.Read(person),
           .Html = campaign.Message.HasHtml ? campaign.Html.Read(person) : "",
-          .Text = Trimmed(campaign.Text.Read(person)),
+          .Text = Trimmed(text),
           .Files = campaign.Files};
 }
 
