@@ -1,6 +1,7 @@
 #include "campaign/CampaignArchive.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/QualityCache.h"
@@ -199,13 +200,16 @@ for charset in ['cp850', 'cp1252', 'utf-8']:
 
 TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
   constexpr size_t size = 100'000;
-  constexpr int rounds = 15;
+  // On a busy machine the first run tells badly how long the others take.
+  const auto goesOn = [](int round, int oneEnd, int otherEnd) {
+    return round < 15 || (round < 300 && oneEnd * otherEnd == 0);
+  };
   const TFiles a = MakeCampaign(folder, "a", size);
   ArchiveCampaign({.Folder = folder, .Archive = archive});
   const std::string packed = ReadFile(archive);
   int moved = 0, stayed = 0;
   TKilling killing;
-  for (int i = 0; i < rounds; ++i) {
+  for (int i = 0; goesOn(i, moved, stayed); ++i) {
     DelTree(folder);
     DeleteFile(archive);
     const TFiles files = MakeCampaign(folder, "a", size);
@@ -223,7 +227,7 @@ TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
   WriteFile(archive, packed);
   int before = 0, after = 0;
   killing = {};
-  for (int i = 0; i < rounds; ++i) {
+  for (int i = 0; goesOn(i, before, after); ++i) {
     DelTree(folder);
     const TFiles b = MakeCampaign(folder, "b", size);
     killing.Kill([&] { TUnpackedCampaign(archive, campaigns).MoveTo(folder); });
@@ -234,21 +238,22 @@ TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
   EXPECT_GT(before * after, 0);
 
   const TTemporaryFolder other; // on another disk
-  int here = 0;
+  int here = 0, there = 0;
   killing = {};
-  for (int i = 0; i < rounds; ++i) {
+  for (int i = 0; goesOn(i, here, there); ++i) {
     DeleteFile(other / "Spring.tvz");
     WriteFile(archive, packed);
     killing.Kill([&] { MovePath(archive, other / "Spring.tvz"); });
-    here += FileExists(archive);
+    ++(FileExists(archive) ? here : there);
     for (const std::string &path : {archive, other / "Spring.tvz"})
       ASSERT_TRUE(!FileExists(path) || ReadFile(path) == packed);
     ASSERT_TRUE(FileExists(archive) || FileExists(other / "Spring.tvz"));
   }
-  EXPECT_GT(here * (rounds - here), 0);
+  EXPECT_GT(here * there, 0);
   WriteFile(archive, packed);
   for (const std::string &parent : {campaigns, archives}) {
     TWorkFolder::DropLeft(parent);
+    TFolderLock{parent}; // the next one removes what is left of one that was killed
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(parent), {}), 1) << parent;
   }
 }
