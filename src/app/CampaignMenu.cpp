@@ -1,5 +1,5 @@
 #include "app/CampaignMenu.h"
-#include "base/Disks.h"
+#include "base/Errors.h"
 #include "base/Paths.h"
 #include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
@@ -67,6 +67,13 @@ void TCampaignMenu::MruUpdateMenu() {
     recent_[i]->setChecked(recent_[i]->isCheckable());
   }
   recentLine_->setVisible(!folders.empty());
-  const bool canRead = StateOfDisk(workspace_.Folders.Campaigns) != DiskState::Silent;
-  archive_->setEnabled(canRead && !GetCampaigns(workspace_.Folders.Campaigns, workspace_.Campaign.Folder).empty());
+  if (looking_.Running()) return; // a share may take long, or hang
+  looking_ = workspace_.Jobs.Start<bool>(
+      [campaigns = workspace_.Folders.Campaigns, open = workspace_.Campaign.Folder](TJob &, bool &areOthers) {
+        try {
+          areOthers = !GetCampaigns(campaigns, open).empty();
+        } catch (const EFileError &) { // who opens one is told
+        }
+      },
+      {.OnEnd = [this](bool areOthers) { archive_->setEnabled(areOthers); }});
 }

@@ -1,5 +1,6 @@
 // The menu of campaigns: new, open, save ..., and those that were open lately.
 #pragma once
+#include "jobs/Jobs.h"
 #include <QMenu>
 #include <array>
 
@@ -21,4 +22,5 @@ private:
   TWorkspace &workspace_;
   std::array<QAction *, 10> recent_{};
   QAction *recentLine_, *archive_, *quit_;
+  TJobHandle looking_; // whether there is anything to archive
 };

@@ -1,4 +1,5 @@
 #include "deliverability/Collections.h"
+#include "base/Errors.h"
 #include "deliverability/RoutingIdTable.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListTexts.h"
@@ -67,7 +68,13 @@ void TCollections::KeepRoutingIds() const {
   const std::string &data = session_.Folders.ApplicationData();
   const TCampaignPreferences &campaign = session_.Campaign.Preferences;
   if (!campaign.Routing.Ids.empty()) AppendIDsToDB(data, campaign.CampaignId, campaign.Routing.Ids);
-  AppendIDsHistoKDWToDB(data, campaign.CampaignId, session_.Campaign.Folder);
+  const auto append = [data, id = campaign.CampaignId, folder = session_.Campaign.Folder](TJob &, bool &) {
+    try { // on a share it takes a while
+      AppendIDsHistoKDWToDB(data, id, folder);
+    } catch (const ETovarelle &) { // the next time it is opened
+    }
+  };
+  session_.Jobs.Start<bool>(append, {}).Detach();
 }
 
 bool TCollections::UpdateAbuses(TCallbacks callbacks) {

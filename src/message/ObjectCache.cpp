@@ -14,13 +14,6 @@ constexpr const char *folder = "Html/Cache/";
 constexpr size_t longestName = 200; // bytes; file systems take 255, and a file is written under a longer name first
 } // namespace
 
-void TObjectCache::ReadNames() {
-  names_.emplace();
-  std::error_code missing; // without the folder nothing was fetched
-  for (const auto &entry : std::filesystem::directory_iterator(campaignFolder_ + folder, missing))
-    names_->insert(LowerText(entry.path().filename().string()));
-}
-
 std::string TObjectCache::NameOf(std::string_view address) {
   const std::string name = GetFileName(address);
   if (name.size() <= longestName) return name;
@@ -31,6 +24,12 @@ std::string TObjectCache::NameOf(std::string_view address) {
 
 std::string TObjectCache::FileOf(std::string_view address) const {
   const std::string name = NameOf(address), path = campaignFolder_ + folder + name;
+  if (areMany_ && !names_) {
+    names_.emplace();
+    std::error_code missing; // without the folder nothing was fetched
+    for (const auto &entry : std::filesystem::directory_iterator(campaignFolder_ + folder, missing))
+      names_->insert(LowerText(entry.path().filename().string()));
+  }
   return names_ && !names_->contains(LowerText(name)) ? path : FindWhateverCase(path);
 }
 

@@ -14,7 +14,7 @@ public:
   explicit TObjectCache(const std::string &campaignFolder) : campaignFolder_(campaignFolder) {}
 
   /// For many addresses, of which a page may show thousands that were never fetched: what comes later isn't found.
-  void ReadNames();
+  void ReadNames() { areMany_ = true; }
 
   static std::string NameOf(std::string_view address);
   /// Where the copy lies, or will lie once the address was fetched.
@@ -25,5 +25,6 @@ public:
 
 private:
   std::string campaignFolder_;
-  std::optional<std::set<std::string>> names_; // in lower case
+  bool areMany_ = false;
+  mutable std::optional<std::set<std::string>> names_; // in lower case, once any is looked for
 };

@@ -43,6 +43,11 @@ std::string DateIn(const TIni &answer, const std::string &id) {
   return utc ? FormatDateTime("dd/mm/yyyy hh:nn", UTCToLocal(utc)) : answer.ReadString(id, "date");
 }
 
+bool IsScheduled(const std::vector<TDelayedRoutingID> &sessions) {
+  return std::ranges::any_of(sessions,
+                             [now = TDateTime::Now()](const auto &session) { return session.SendDate > now; });
+}
+
 } // namespace
 
 bool TRoutingSession::IsInterrupted() const {
@@ -75,6 +80,12 @@ TRoutingSessions::TRoutingSessions(TSession &session, TTrackingActions &tracking
   connect(&session.Campaign, &TCampaign::Opened, this, &TRoutingSessions::LoadCampaign);
 }
 
+void TRoutingSessions::ReadAhead(const std::string &campaignFolder) {
+  TStored stored{.Folder = campaignFolder, .AreOwed = TSessionPeople::AreAny(campaignFolder)};
+  stored.Records.LoadFinishedRoutingIds(campaignFolder);
+  ahead_ = std::move(stored);
+}
+
 void TRoutingSessions::LoadCampaign() {
   counters_.CollectNumbersClear();
   finding_.Drop();
@@ -83,13 +94,14 @@ void TRoutingSessions::LoadCampaign() {
   pending_ = 0;
   items_.clear();
   leftOut_.clear();
-  records_.EmptyFinishedRoutingIds();
   lastError_.clear();
-  if (session_.Campaign.IsOpen()) Try([this] { records_.LoadFinishedRoutingIds(session_.Campaign.Folder); });
+  const std::string &folder = session_.Campaign.Folder;
+  if (session_.Campaign.IsOpen() && ahead_.Folder != folder) Try([&] { ReadAhead(folder); });
+  const TStored stored = std::exchange(ahead_, {});
+  records_ = stored.Folder == folder ? stored.Records : TRoutingRecords();
   emit Changed();
   // Whoever opens a campaign that the platform had must hear whom it didn't reach, whatever page he looks at.
-  const bool isOwed = session_.Campaign.IsOpen() && TSessionPeople::AreAny(session_.Campaign.Folder);
-  isOwed || HasScheduled() ? Ask() : Refresh();
+  stored.AreOwed || IsScheduled(records_.Delayed()) ? Ask() : Refresh();
 }
 
 const TRoutingSession *TRoutingSessions::Find(std::string_view id) const {
@@ -526,10 +538,7 @@ const std::vector<TDelayedRoutingID> &TRoutingSessions::Waiting() {
   return records_.Delayed();
 }
 
-bool TRoutingSessions::HasScheduled() {
-  return std::ranges::any_of(Waiting(),
-                             [now = TDateTime::Now()](const auto &session) { return session.SendDate > now; });
-}
+bool TRoutingSessions::HasScheduled() { return IsScheduled(Waiting()); }
 
 void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bool isTest, const std::string &message) {
   session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {

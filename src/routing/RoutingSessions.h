@@ -59,6 +59,9 @@ class TRoutingSessions : public QObject {
 public:
   TRoutingSessions(TSession &session, TTrackingActions &tracking, TRecipients &recipients, const TCheats &cheats);
 
+  /// What the folder tells of a campaign that is opened next. On any thread, while this one waits. Throws EFileError.
+  void ReadAhead(const std::string &campaignFolder);
+
   /// Newest first. Sessions that no server has told of yet aren't among them.
   const std::vector<TRoutingSession> &Items() const { return items_; }
   const TRoutingSession *Find(std::string_view id) const;
@@ -160,6 +163,11 @@ private:
   TTrackingActions &tracking_;
   TRecipients &recipients_;
   const TCheats &cheats_;
+  struct TStored {
+    std::string Folder;
+    TRoutingRecords Records;
+    bool AreOwed = false; // people of sessions
+  } ahead_;
   TRoutingRecords records_;
   TRoutingCounters counters_;
   std::vector<TRoutingSession> items_;

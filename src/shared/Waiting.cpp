@@ -2,6 +2,8 @@
 #include "base/Errors.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
+#include <chrono>
+#include <future>
 
 bool ShowWait(TAsk &ask, const std::function<bool()> &job) {
   bool succeeded = false;
@@ -17,4 +19,15 @@ bool ShowWait(TAsk &ask, const std::function<bool()> &job) {
     return false;
   }
   return succeeded;
+}
+
+void WaitIfSlow(TAsk &ask, const std::function<void()> &work) {
+  constexpr std::chrono::milliseconds unnoticed(200);
+  std::future<void> end = std::async(std::launch::async, work);
+  if (end.wait_for(unnoticed) != std::future_status::ready)
+    ask.RunWithProgress(ProductTitle(), false, [&](TProgress &progress) {
+      progress.Say(Loc("qsWaitForJob"));
+      end.wait();
+    });
+  end.get();
 }

@@ -13,6 +13,7 @@
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "shared/Waiting.h"
 #include <algorithm>
 
 namespace {
@@ -74,6 +75,12 @@ std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, con
         path != excludedFolder && (!folder.CampaignId.empty() || HasFiles(path)))
       campaigns.push_back({folder.Name, DateOfId(folder.CampaignId)});
   SortByName(campaigns);
+  return campaigns;
+}
+
+std::vector<TCampaignEntry> GetCampaigns(TAsk &ask, const std::string &campaignsFolder) {
+  std::vector<TCampaignEntry> campaigns;
+  WaitIfSlow(ask, [&] { campaigns = GetCampaigns(campaignsFolder); });
   return campaigns;
 }
 

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+class TAsk;
+
 struct TCampaignEntry {
   std::string Name;
   TDateTime Date; // when it was made; none when its id doesn't tell
@@ -13,6 +15,8 @@ struct TCampaignEntry {
 
 /// Sorted by name, without the campaign in the excluded folder.
 std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, const std::string &excludedFolder = "");
+/// The same for who shows them: the person sees that a slow share is being read.
+std::vector<TCampaignEntry> GetCampaigns(TAsk &ask, const std::string &campaignsFolder);
 
 /// The archived ones, by the names of their files without ".tvz".
 std::vector<TCampaignEntry> GetArchives(const std::string &archivesFolder);

@@ -112,6 +112,7 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
     isGonePutOff_ = isPenPutOff_ = isLatePutOff_ = false;
     isSending_ = isSending_ && w_.Flags.GetAppFlag(AppFlag::Sending); // its folder has got another name
     whenBack_ = nullptr;
+    measuring_.Drop();
     recorded_ = 0;
     looksAtRecord_ = looksAtAllRecords_ = 0;
     pen_.LetGo();
@@ -231,15 +232,22 @@ void TCampaignWatch::LookAtRecord() {
     if (TellReachedTwice(w_, twice_)) emit w_.Sending.HistoryChanged();
   }
   if (isPenPutOff_ || putOff_) return; // whom others include again gets their version
-  if (looksAtRecord_++ % LooksForRecord) return;
-  try {
-    const TRecordPlaces places = w_.Campaign.RecordPlaces();
-    const int64_t size = SizeOfRecord(places);
-    if (size == recorded_ || TSendRecord::IsInUse(places)) return; // at the end of that send
-    recorded_ = size;
-  } catch (const EFileError &) { // whoever sends is told
-    return;
-  }
+  if (looksAtRecord_++ % LooksForRecord || measuring_.Running()) return;
+  const auto measure = [places = w_.Campaign.RecordPlaces()](TJob &, std::optional<int64_t> &size) {
+    try {
+      const int64_t now = SizeOfRecord(places);
+      if (!TSendRecord::IsInUse(places)) size = now; // else at the end of that send
+    } catch (const EFileError &) {                   // whoever sends is told
+    }
+  };
+  measuring_ = w_.Jobs.Start<std::optional<int64_t>>(measure, {.OnEnd = [this](std::optional<int64_t> &size) {
+                                                       if (size) TakeRecord(*size);
+                                                     }});
+}
+
+void TCampaignWatch::TakeRecord(int64_t size) {
+  if (size == recorded_ || isLooking_ || isPenPutOff_ || putOff_ || !w_.Campaign.Place() || IsWorking()) return;
+  recorded_ = size;
   const int sent = w_.Campaign.SentCount();
   w_.Recipients.FreePeople({}); // nobody but those whom the record frees
   if (w_.Campaign.SentCount() != sent) emit ResultsChanged();

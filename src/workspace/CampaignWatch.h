@@ -78,6 +78,7 @@ private:
   void LookByItself();
   void LookAtPen();
   void LookAtRecord();
+  void TakeRecord(int64_t size);
   void KeepAllRecords();
   void ShowWriter(TPen::THeld writer);
   FolderState LookAtFolder();
@@ -99,7 +100,7 @@ private:
   bool isLooking_ = false, isSending_ = false, isAway_ = false, hasFailed_ = false;
   std::function<void()> whenBack_;
   int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0, looksAtAllRecords_ = 0, looksAtHalf_ = 0;
-  TJobHandle keeping_;
+  TJobHandle keeping_, measuring_;
   int64_t recorded_ = 0; // the size of the record
   TReachedTwice twice_;  // of the campaign that was open a moment ago
   bool isTwiceNew_ = false;

@@ -281,7 +281,8 @@ bool TCampaigns::NewCampaign(std::string folder, bool mustName) {
 bool TCampaigns::NewCampaignCommand(CopiedPeople people) {
   TNewOrExisting question{
       Loc("qsNewProjectName"), Loc("qsNewCMP_Msg1"), Loc("qsNewCMP_Empty1"), Loc("qsNewCMP_Initialized1"), {}};
-  for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) question.Campaigns.push_back(campaign.Name);
+  for (const TCampaignEntry &campaign : GetCampaigns(w_.Ask, w_.Folders.Campaigns))
+    question.Campaigns.push_back(campaign.Name);
   if (question.Campaigns.empty()) return NewCampaign();
   question.Proposed = w_.Campaign.Name();
   const auto chosen = w_.Dialogs.ActionNewOrExisting(question);
@@ -467,9 +468,12 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
         },
         true);
     // At once: the record tells it once, and whoever changes nothing here saves nothing.
-    const TSendHistory before = document.History;
-    WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document));
-    if (document.History != before) SaveSending(document, w_.Ask);
+    RunLong(Loc("qsOpeningCampaign"), folder, [&](TProgress *) {
+      const TSendHistory before = document.History;
+      WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document));
+      if (document.History != before) SaveSending(document, w_.Ask);
+      if (!mayLackSessions) NoteBeside(w_, [&] { w_.RoutingSessions.ReadAhead(folder); });
+    });
   } catch (const EAbort &) {
     return false;
   } catch (const ETovarelle &error) {
@@ -961,7 +965,8 @@ void TCampaigns::ForgetOpen() { w_.Campaign.Open(NewDocument(), false); }
 
 void TCampaigns::OpenNext(const std::string &caption, const std::string &text) {
   TNewOrExisting next{caption, text, Loc("qsDeleteActiveProjectNEW"), Loc("qsDeleteActiveProjectExisting"), {}, false};
-  for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) next.Campaigns.push_back(campaign.Name);
+  for (const TCampaignEntry &campaign : GetCampaigns(w_.Ask, w_.Folders.Campaigns))
+    next.Campaigns.push_back(campaign.Name);
   const std::string chosen = next.Campaigns.empty() ? "" : w_.Dialogs.ActionNewOrExisting(next).value_or("");
   if (!chosen.empty()) LoadCampaign(w_.Folders.Campaigns + chosen); // may end with another one
   if (!w_.Campaign.IsOpen()) NewCampaign("", true);
@@ -989,7 +994,7 @@ void TCampaigns::FollowLanguage(int formerOfPages) {
 }
 
 void TCampaigns::AskWhatToOpen(const char *text) {
-  if (GetCampaigns(w_.Folders.Campaigns).empty()) {
+  if (GetCampaigns(w_.Ask, w_.Folders.Campaigns).empty()) {
     NewCampaign();
     return;
   }

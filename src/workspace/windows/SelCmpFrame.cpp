@@ -5,6 +5,8 @@
 #include "shared/Numbers.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
+#include "shared/Waiting.h"
+#include "ui/BoxAsk.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
@@ -162,11 +164,18 @@ void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
   list_->setSortingEnabled(false);
   list_->clear();
   hasArchives_ = false;
-  for (const TCampaignEntry &campaign :
-       GetCampaigns(infos.CampaignsFolder, infos.IncludeOpen ? "" : infos.OpenCampaign))
-    if (!infos.OnlyTracked || IsTracked(infos.CampaignsFolder + campaign.Name + "/")) AddRow(campaign, false);
+  std::vector<TCampaignEntry> campaigns;
+  bool offersArchives = false;
+  TBoxAsk ask;
+  WaitIfSlow(ask, [&] {
+    campaigns = GetCampaigns(infos.CampaignsFolder, infos.IncludeOpen ? "" : infos.OpenCampaign);
+    std::erase_if(campaigns, [&](const TCampaignEntry &campaign) {
+      return infos.OnlyTracked && !IsTracked(infos.CampaignsFolder + campaign.Name + "/");
+    });
+    offersArchives = !infos.ArchivesFolder.empty() && isThereArchives(infos.ArchivesFolder);
+  });
+  for (const TCampaignEntry &campaign : campaigns) AddRow(campaign, false);
   list_->setSortingEnabled(true);
-  const bool offersArchives = !infos.ArchivesFolder.empty() && isThereArchives(infos.ArchivesFolder);
   filter_->setVisible(offersArchives);
   if (!offersArchives) filter_->setCurrentIndex(static_cast<int>(Filter::Campaigns));
   else if (isFirst && infos.ArchivesFirst) filter_->setCurrentIndex(static_cast<int>(Filter::Archives));
