@@ -3,6 +3,9 @@
 //
 // The file "computers" beside the person's copies of the records names them, a line each, and the folders of records that were
 // there when he began to use them: whoever joins his colleagues knows theirs.
+//
+// A record in this computer's own name is believed. The person's copies are of everybody's records, so they don't tell who wrote
+// one; and without those that another user of this computer wrote, or that a restored backup lacks, people would get it twice.
 #pragma once
 #include "campaign/Record.h"
 #include <string>
