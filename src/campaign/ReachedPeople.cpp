@@ -85,12 +85,8 @@ SentState TReachedPeople::Missing(const TRow &row, int sent, int md5) const {
   return index < 0 ? SentState::NotSent : static_cast<SentState>(people_->GetData(index));
 }
 
-std::vector<TRow> TReachedPeople::Forgotten(const TDataList &list) const {
-  const int sent = SentField(list), md5 = KeyField(list);
-  const auto isForgotten = [&](const TRow &row) {
-    return Missing(row, sent, md5) != SentState::NotSent && !IsBarred(row.GetField(md5));
-  };
-  return RowsWhere(list.Rows(), isForgotten);
+std::vector<TRow> TReachedPeople::Among(const TDataList &list) const {
+  return RowsWhere(list.Rows(), [this, md5 = KeyField(list)](const TRow &row) { return Has(row.GetField(md5)); });
 }
 
 void TReachedPeople::Restore(TDataList &list) const {

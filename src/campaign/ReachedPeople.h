@@ -32,8 +32,8 @@ public:
   /// Nothing for a row that wasn't sent to.
   void Remember(const TRow &row);
   void Remember(const TDataList &list);
-  /// Rows of reached people that don't say so.
-  std::vector<TRow> Forgotten(const TDataList &list) const;
+  /// Rows of people who were sent the message, whether or not they say so.
+  std::vector<TRow> Among(const TDataList &list) const;
   /// Gives these rows their flags back.
   void Restore(TDataList &list) const;
   void Restore(const TRow &row) const;

@@ -1042,17 +1042,12 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   KnowBeside(imported);
   if (!imported.ComesWithMessage && !AskAboutForeignFlags(list)) return false;
   const bool startsAnew = results_ == OldResults::Delete;
-  campaign_.Reached.Remember(List());
-  const TReachedPeople reached = campaign_.Reached;
-  const int reachedBefore = campaign_.Preferences.Tracking.ReachedBefore;
-  std::vector<std::string> moved;
-  if (!KeepReached(imported, moved)) return false;
-  const bool areFreed = campaign_.Reached.Count() < reached.Count();
+  TListHistory::TBeside beside = KeepReached(imported);
+  if (!beside) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
   {
-    const TListHistory::TStep step(History, areFreed ? SourceAnd(reached, reachedBefore) : Source(std::move(moved)),
-                                   TListHistory::Rows::Others);
+    const TListHistory::TStep step(History, std::move(beside), TListHistory::Rows::Others);
     static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
   }
   if (startsAnew) History.Clear(); // the former people belong to the former letter
@@ -1080,29 +1075,40 @@ bool TIncomingLists::AskAboutForeignFlags(const TDataList &list) {
 }
 
 /// Who has received the campaign may be in the new list without its saying so, or with another address. Whoever is to get
-/// it again is free; those whom the new list doesn't name stay reached.
-bool TIncomingLists::KeepReached(TImportedList &imported, std::vector<std::string> &moved) {
+/// it again is free; those whom the new list doesn't name stay reached. Gives what takes this back with the list, and
+/// nothing when the person leaves it open.
+TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
   TDataList &list = imported.List;
-  TReachedPeople reached = campaign_.Reached;
-  TDataList restored; // the list in which they have their flags
-  std::vector<TRow> forgotten;
-  const auto restore = [&, before = List()](TProgress *) {
-    reached.Remember(before);
+  campaign_.Reached.Remember(List());
+  const TReachedPeople before = campaign_.Reached;
+  TReachedPeople reached = before;
+  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+  TDataList restored;             // the list in which they have their flags
+  std::vector<TRow> known;        // its rows of people who have the message
+  std::vector<std::string> moved; // who counts as reached at these addresses from now on
+  bool areAllFlagged = true;      // the new list says so itself
+  const auto restore = [&](TProgress *) {
+    const auto isFlagged = [&](const TRow &row) { return IsSent(TRow(list, row.Id()), sent); };
     restored = list;
+    reached.Remember(restored);
     std::ranges::move(KnowMoved(restored, 0, reached, imported.Moved), std::back_inserter(moved));
-    forgotten = reached.Forgotten(restored);
     reached.Restore(restored);
+    known = reached.Among(restored);
+    std::erase_if(known, [&](const TRow &row) { // AskAboutForeignFlags has asked about these
+      return isFlagged(row) && !before.Has(row.GetField(md5));
+    });
+    areAllFlagged = std::ranges::all_of(known, isFlagged);
   };
   RunLong("qsCorrectingAddresses", list, restore);
   TAct act = "qsKeepReachedYes";
   std::vector<TNamesake> alike;
-  if (!forgotten.empty()) {
+  if (!areAllFlagged) {
     alike = NamesakesWithIt(imported, reached);
     std::vector<TNamesake> likely = alike;
     TakeMistyped(likely, list);
     std::unordered_set<std::string_view> addresses; // one may be like two of the others
     for (const TNamesake &person : likely) addresses.insert(person.Address);
-    const size_t people = forgotten.size() + addresses.size();
+    const size_t people = known.size() + addresses.size();
     const TDateTime first = FirstSending(campaign_.Preferences);
     const bool isPlanned = IsPlanned(first, campaign_.RecordPlaces()); // nobody has received it yet
     act = AskAct(ask_, {.text = isPlanned ? LocFormat("qsKeepPlanned", DateAndTimeInWords(first), people)
@@ -1111,26 +1117,33 @@ bool TIncomingLists::KeepReached(TImportedList &imported, std::vector<std::strin
                         .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
   }
   const size_t sure = imported.Moved.size();
-  if (!act || (act == "qsKeepReachedYes" && !AskAboutNamesakes(imported, reached))) return false;
+  if (!act || (act == "qsKeepReachedYes" && !AskAboutNamesakes(imported, reached))) return {};
   if (imported.Moved.size() > sure) RunLong("qsCorrectingAddresses", list, restore);
   const bool startsAnew = std::exchange(results_, OldResults::Keep) == OldResults::Delete;
   if (startsAnew) campaign_.BeginLetter();
   if (act == "qsKeepReachedYes") {
     list = restored;
-  } else {
-    moved.clear();
-    for (const TNamesake &person : alike) imported.Again.push_back({person.Key, person.Address});
-    RunLong("qsCorrectingAddresses", list, [&](TProgress *) {
-      if (startsAnew) return reached.Clear(); // nobody has the new letter
-      restored.BeginUpdate();
-      for (const TRow &row : forgotten) reached.SetState(row, SentState::NotSent);
-      restored.EndUpdate();
-      reached.Restore(list);
-    });
-    campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
-      settings.Tracking.ReachedBefore = std::min(settings.Tracking.ReachedBefore, reached.Count());
-    });
+    campaign_.Reached = std::move(reached);
+    return Source(std::move(moved));
   }
+  for (const TNamesake &person : alike) imported.Again.push_back({person.Key, person.Address});
+  const int reachedBefore = campaign_.Preferences.Tracking.ReachedBefore;
+  reached = before;
+  RunLong("qsCorrectingAddresses", list, [&](TProgress *) {
+    if (startsAnew) return reached.Clear(); // nobody has the new letter
+    list.BeginUpdate();
+    restored.BeginUpdate();
+    for (const TRow &row : known) {
+      TRow(list, row.Id()).SetField(sent, "");
+      if (before.Has(row.GetField(md5))) reached.SetState(row, SentState::NotSent);
+    }
+    restored.EndUpdate();
+    list.EndUpdate();
+    reached.Restore(list);
+  });
   campaign_.Reached = std::move(reached);
-  return true;
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.Tracking.ReachedBefore = std::min(reachedBefore, campaign_.Reached.Count());
+  });
+  return SourceAnd(before, reachedBefore);
 }

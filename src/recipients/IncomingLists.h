@@ -111,7 +111,7 @@ private:
   void RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
                       std::optional<int> before = {});
   bool AskAboutForeignFlags(const TDataList &list);
-  bool KeepReached(TImportedList &imported, std::vector<std::string> &moved);
+  TListHistory::TBeside KeepReached(TImportedList &imported);
   TListHistory::TBeside SourceAnd(const TReachedPeople &reached, int reachedBefore);
   OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

@@ -775,6 +775,48 @@ TEST_F(WhoIsWho, OnlyWhoWasAskedAboutGetsTheMessageAgain) {
   EXPECT_EQ(campaign.Reached.Count(), 10);
 }
 
+/// The list of last month comes by mistake, when some have other addresses by now.
+TEST_F(WhoIsWho, WhoWouldGetTheMessageAgainWithTheWrongListHasItWithoutThatList) {
+  const TCustomers before = Customers();
+  TCustomers now = before;
+  for (size_t i = 3; i < 6; ++i) now[i].Address = Replace(now[i].Address, "x.example", "new.example");
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(before))), 10);
+  campaign.Reached.RazSent(List(), true);
+  recipients.SetCell(List().Get(7), Field("Email"), "hans@other.example");
+  ask.Answer(Modal::Yes);
+  ASSERT_EQ(recipients.SrcSelectText(File("june.txt", Text(now))), 10);
+  EXPECT_THAT(Values("Envoyé"), testing::Each("1"));
+  ask.Asked.clear();
+  ask.Answer(Modal::No);
+  ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(before))), 10);
+  EXPECT_EQ(ask.Asked.front(), LocFormat("qsKeepReached", 10));
+  EXPECT_THAT(Values("Envoyé"), testing::Each(""));
+  recipients.Undo();
+  EXPECT_THAT(Values("Envoyé"), testing::Each("1"));
+  for (const TCustomer &who : before)
+    EXPECT_TRUE(campaign.Reached.Has(KeyOfAddress(who.Address, List()))) << who.Address;
+}
+
+TEST_F(WhoIsWho, WhomTheNewListCallsReachedStaysSoBesideSomebodyWhoseAddressIsAnothersNow) {
+  TCustomers now = Customers();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(now))), 10);
+  campaign.Reached.RazSent(List(), true);
+  now[2].Address = "m@new.example";
+  now.push_back({"11107", "", "marie@x.example", "Hugo", "Paz", "Hof 1"});
+  now.push_back({"11207", "", "zoe@x.example", "Zoe", "Neu", "Hof 2"});
+  std::string text = Replace(Text(now), "\n", "\t\n");
+  text.replace(text.find("\t\n"), 1, "\tEnvoyé");
+  text.insert(text.size() - 1, "1");
+  ask.Answer(Modal::No);  // Zoe has it
+  ask.Answer(Modal::Yes); // so have the others
+  ask.Answer(Modal::Yes); // and Marie
+  ASSERT_EQ(recipients.SrcSelectText(File("june.txt", text)), 12);
+  EXPECT_THAT(ask.Asked, Contains(LocFormat("qsKeepReached", 11)));
+  EXPECT_EQ(Values("Envoyé").back(), "1");
+}
+
 TEST_F(WhoIsWho, ASuccessorHasNeitherTheMessageNorTheNotesOfWhoWasThereBefore) {
   const std::string header = "Email\tid\tfirst_name\tlast_name", eva = "c@x.example\t3\tEva\tKern\n";
   const TFetchedTable before = Table(header + "\na@x.example\t1\tRosa\tMora\nb@x.example\t2\tLuc\tBlanc\n" + eva);
