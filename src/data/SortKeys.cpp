@@ -134,7 +134,7 @@ void AppendNumberKey(std::string &out, std::string_view text, const TNumberReade
 TSortType OwnSortType(const TCustomDataList &table, int field) {
   if (field < 0 || field >= table.GetfieldCount()) return {};
   const TFieldDef &column = table.Fields()[field];
-  return {column.Type, column.Numbers, column.Dates};
+  return {column.Type, column.Numbers, TDateReader(column.Years(), column.Dates.GetOrder())};
 }
 
 TSortType SortTypeOf(const TRowList &rows, int field) {

@@ -56,7 +56,8 @@ bool LooksLikeCode(std::string_view value) {
 
 } // namespace
 
-TCellReader::TCellReader(const TFieldDef &column) : numbers_(column.Numbers), dates_(column.Dates) {
+TCellReader::TCellReader(const TFieldDef &column)
+    : numbers_(column.Numbers), dates_(column.Years(), column.Dates.GetOrder()) {
   if (IsCode(column.Content) || NamesCode(column.FName)) areNumbers_ = areDates_ = false;
 }
 

@@ -145,6 +145,19 @@ void TCellFormat::TakeMinutes(TSection &section) {
   }
 }
 
+/// Of whole dates: "mmm-yy" names a season, say.
+void TCellFormat::TakeCentury(TSection &section) {
+  const auto has = [&](char letter, size_t longest) {
+    return std::ranges::any_of(section.Parts, [&](const TPart &part) {
+      return part.Kind == Part::DatePart && part.Text[0] == letter && part.Text.size() <= longest;
+    });
+  };
+  constexpr size_t longestDay = 2, longestMonth = 4; // others are names of days, and a single letter
+  if (!has('d', longestDay) || !has('m', longestMonth)) return;
+  for (TPart &part : section.Parts)
+    if (part.Kind == Part::DatePart && part.Text[0] == 'y') part.Text = "yyyy";
+}
+
 TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {
   TSection section;
   auto &parts = section.Parts;
@@ -222,6 +235,7 @@ TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {
   if (isOdd && !section.IsDate) parts = {{Part::General, ""}};
   section.IsPlain = parts.size() == 1 && parts[0].Kind == Part::General;
   TakeMinutes(section);
+  TakeCentury(section);
   return section;
 }
 

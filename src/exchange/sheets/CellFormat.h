@@ -1,7 +1,8 @@
 // How a spreadsheet shows a number: "0000#" makes 01234 of 1234, "dd/mm/yyyy" a date of 40615. A format code has up to
 // four sections between ";", for positive and negative numbers, zero and texts; a section may have a condition "[>=10]".
 //
-// What a letter can't use is left out: 33612345678 stays a whole number, also where the sheet shows 3.36E+10.
+// What a letter can't use is left out: 33612345678 stays a whole number, also where the sheet shows 3.36E+10. And nothing is
+// lost: a date has its century, also where the sheet shows 04.03.43.
 #pragma once
 #include <map>
 #include <string>
@@ -42,6 +43,7 @@ private:
   static TSection ReadSection(std::string_view code);
   static void ReadBracket(std::string_view text, TSection &section);
   static void TakeMinutes(TSection &section);
+  static void TakeCentury(TSection &section);
   const TSection &SectionFor(double value, bool &showsSign) const;
   std::string Number(const TSection &section, double value) const;
   std::string Date(const TSection &section, double serial) const;

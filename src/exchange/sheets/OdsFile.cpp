@@ -1,6 +1,8 @@
 #include "exchange/sheets/OdsFile.h"
 #include "base/Errors.h"
 #include "base/Paths.h"
+#include "shared/DateReader.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <charconv>
@@ -13,6 +15,21 @@ int CountOf(std::string_view text) {
   int count = 1;
   std::from_chars(text.data(), text.data() + text.size(), count);
   return std::max(count, 1);
+}
+
+/// "04.03.43" is 04.03.1943 when the cell holds that `day`, "1943-03-04".
+std::string WithCentury(const std::string &text, std::string_view day) {
+  constexpr std::string_view digits = "0123456789";
+  if (day.size() != std::string_view("yyyy-mm-dd").size()) return text;
+  const std::string_view century = day.substr(0, 2), year = day.substr(2, 2);
+  const auto isDigit = [&](size_t at) { return at < text.size() && digits.find(text[at]) != digits.npos; };
+  for (size_t at = text.rfind(year); at != text.npos; at = at ? text.rfind(year, at - 1) : text.npos) {
+    if ((at && isDigit(at - 1)) || isDigit(at + year.size())) continue;
+    const std::string whole = std::string(text).insert(at, century);
+    for (const auto order : {TDateReader::Order::DayFirst, TDateReader::Order::MonthFirst})
+      if (FormatDateTime("yyyy-mm-dd", TDateReader(TDateReader::Years::Near, order).Read(whole)) == day) return whole;
+  }
+  return text;
 }
 
 } // namespace
@@ -66,6 +83,8 @@ public:
       isError_ = hasFormula_ && text.data() && text.empty(); // it is there, and says nothing
       hasValue_ =
           !attributes["value"].empty() || !attributes["date-value"].empty() || !attributes["time-value"].empty();
+      const std::string_view date = attributes["date-value"];
+      day_ = date.substr(0, date.find('T'));
       paragraphs_ = 0;
     }
   }
@@ -116,6 +135,7 @@ private:
     TSheetRows::CheckSize(rowBytes_ += text_.size());
     if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts"));     // 1035 may be the postcode 01035
     if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.NoteMissingResult(column_); // a calculated text may be empty
+    if (!day_.empty()) text_ = WithCentury(text_, day_);
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
     if (!text_.empty() && !isError_ && column_ < end)
       cells_.push_back({column_, end, isStruck_, text_}); // "#N/A" is no value
@@ -145,7 +165,7 @@ private:
   };
   std::vector<TCell> cells_; // of the present row
   size_t rowBytes_ = 0;
-  std::string text_, style_;
+  std::string text_, style_, day_;
   std::set<std::string, std::less<>> struck_; // styles that strike cells out
   std::vector<bool> struckColumns_;           // whose cells have such a style when they name none
   int row_ = 0, column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0;

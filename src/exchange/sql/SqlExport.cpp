@@ -32,8 +32,7 @@ public:
   void Learn(const TDataList &list, int field) {
     if (field < 0) return;
     const TFieldDef &column = list.Fields()[field];
-    const bool isBirth = column.Content == ContentKind::BirthDate;
-    dates_ = TDateReader(isBirth ? TDateReader::Years::Past : TDateReader::Years::Near, column.Dates.GetOrder());
+    dates_ = TDateReader(column.Years(), column.Dates.GetOrder());
     numbers_ = column.Numbers;
     if (column_.Kind == TSqlConnection::Value::Text) return;
     for (const TRow row : list.Rows()) Learn(row.GetField(field));

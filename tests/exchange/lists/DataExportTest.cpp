@@ -2,6 +2,7 @@
 #include "exchange/lists/ExportFormats.h"
 #include "exchange/sheets/SheetFile.h"
 #include "shared/Charsets.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
@@ -204,6 +205,20 @@ def value(row, column):
 for column, name in enumerate(names): print(f'{name}: {value(2, column)} {value(3, column)}')
 )py");
   EXPECT_EQ(read, expected);
+}
+
+TEST_F(DataExport, NobodyIsBornInTheFuture) {
+  table = {};
+  table.InsertColumn(-1, FieldType::Str, ContentKind::BirthDate, "Born");
+  table.InsertColumn(-1, FieldType::Str, ContentKind::None, "Until");
+  const std::string year = std::to_string(TDateTime::Now().Fields().year + 2);
+  const std::string day = "31/12/" + year.substr(2);
+  table.AddLine(day + "\t" + day);
+  columns = {{0, "Born"}, {1, "Until"}};
+  SetLanguage("fr");
+  ASSERT_TRUE(Export(ExportFormat::Excel, {}, {0}));
+  EXPECT_EQ(Sheet(1), "31/12/" + std::to_string(std::stoi(year) - 100) + "\t31/12/" + year);
+  SetLanguage("us");
 }
 
 TEST_F(DataExport, TheWholeListShowsHowOneRowOfItIsMeant) {

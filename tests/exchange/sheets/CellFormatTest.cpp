@@ -49,9 +49,10 @@ TEST(CellFormat, NumbersAsTheSheetShowsThem) {
 TEST(CellFormat, Dates) {
   SetLanguage("fr");
   ExpectShown({{"dd/mm/yyyy", 40615, "13/03/2011"},
-               {"d/m/yy h:mm", 40615.75, "13/3/11 18:00"},
+               {"d/m/yy h:mm", 40615.75, "13/3/2011 18:00"},
                {"[$-407]d/\\ mmmm\\ yyyy;@", 40615, "13. mars 2011"},
-               {"[$-407]dd\\/mm\"/\"yy", 40615, "13/03/11"},
+               {"[$-407]dd\\/mm\"/\"yy", 15769, "04/03/1943"},
+               {"mm/yy", 40615, "03/11"},
                {"[$€-407]0", 5, "€5"},
                {"yyyy\\-mm\\-dd\\ hh:mm:ss", 40615.999999, "2011-03-14 00:00:00"},
                {"h:mm AM/PM", 0.5, "12:00 PM"},

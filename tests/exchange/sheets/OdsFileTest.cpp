@@ -4,6 +4,7 @@
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
+#include <utility>
 
 using testing::ElementsAre;
 
@@ -54,6 +55,20 @@ TEST_F(OdsFile, CellsArriveAsTheyLook) {
            <table:table table:name="Empty"/>)x");
   EXPECT_THAT(OpenSheetFile(file)->Tables(), ElementsAre("Köln & Bonn", "Empty"));
   EXPECT_THAT(Read(), ElementsAre("Email|Name", "a@x.example\tAnn  B C", "a@x.example\tAnn  B C", "b@x.example\t"));
+}
+
+TEST_F(OdsFile, DatesHaveTheCenturyThatTheSheetHides) {
+  std::string rows;
+  for (const auto &[value, text] : {std::pair("1943-03-04", "04.03.43"),
+                                    {"1904-03-04T10:04:00", "3/4/04 10:04"},
+                                    {"1943-03-04", "4. März 1943"},
+                                    {"2011-03-01", "03/11"}})
+    rows += std::string("<table:table-row><table:table-cell><text:p>a@x.example</text:p></table:table-cell>") +
+            "<table:table-cell office:value-type=\"date\" office:date-value=\"" + value + "\"><text:p>" + text +
+            "</text:p></table:table-cell></table:table-row>";
+  Write("<table:table table:name=\"People\">" + names + rows + "</table:table>");
+  EXPECT_THAT(Read(), ElementsAre("Email|Name", "a@x.example\t04.03.1943", "a@x.example\t3/4/1904 10:04",
+                                  "a@x.example\t4. März 1943", "a@x.example\t03/11"));
 }
 
 TEST_F(OdsFile, MergedCellsHaveTheirValueInEachRow) {
