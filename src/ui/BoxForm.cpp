@@ -16,6 +16,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 #include <cctype>
+#include <memory>
 
 namespace {
 
@@ -138,19 +139,21 @@ void TBoxForm::SetText(const std::string &text, bool html) {
   if (word > widest && !html) return SetText(BreakLongWords(text), false);
   const int width = std::max(std::clamp(lines, 240, comfortable), std::min(word, widest));
   text_->setMinimumWidth(width);
-  const int height = text_->heightForWidth(width), most = space.height() / 2;
+  const int height = text_->heightForWidth(width), most = space.height() * 3 / 4;
   if (height <= most) return text_->setMinimumHeight(height);
   const QString paragraph = "<br><br>";
   const auto last = html ? -1 : shown.lastIndexOf(paragraph);
   if (last < 0 || shown.indexOf('\t', last) >= 0) return ScrollText(width, most); // it ends with names
-  text_->setText(Lines(shown.left(last)));
-  const auto question = new QLabel(Lines(shown.mid(last + paragraph.size())));
+  auto question = std::make_unique<QLabel>(Lines(shown.mid(last + paragraph.size())));
   question->setObjectName("MessageQuestion");
   question->setWordWrap(true);
   question->setTextInteractionFlags(Qt::TextSelectableByMouse);
   question->setMinimumSize(width, question->heightForWidth(width));
-  content_->insertWidget(content_->indexOf(text_) + 1, question);
-  ScrollText(width, most - question->minimumHeight());
+  const int rest = most - question->minimumHeight();
+  if (rest < most / 2) return ScrollText(width, most); // too long for a question
+  text_->setText(Lines(shown.left(last)));
+  content_->insertWidget(content_->indexOf(text_) + 1, question.release());
+  ScrollText(width, rest);
 }
 
 void TBoxForm::ScrollText(int width, int height) {

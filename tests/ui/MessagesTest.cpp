@@ -7,9 +7,12 @@
 #include "ui/PostOnce.h"
 #include "ui/WindowKitTest.h"
 #include <QCheckBox>
+#include <QGuiApplication>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
 #include <QTableWidget>
 #include <atomic>
 #include <thread>
@@ -135,6 +138,22 @@ TEST_F(TMessagesTest, TheQuestionStandsBelowNamesThatScroll) {
     Press(box, Qt::Key_Escape);
   });
   ModalMessage("Done.||These have it:" + names, "");
+}
+
+TEST_F(TMessagesTest, AReportHasTheRoomThatItsTextNeeds) {
+  const int screen = QGuiApplication::primaryScreen()->availableSize().height();
+  for (const bool fits : {true, false}) {
+    std::string lines;
+    for (int i = 0; i < screen / (fits ? 40 : 10); ++i) lines += "|somebody@x.example";
+    person_.Then([&](QWidget &box) {
+      const auto scroll = box.findChild<QScrollArea *>();
+      EXPECT_EQ(scroll == nullptr, fits);
+      EXPECT_GE(scroll ? scroll->height() : screen, screen / 2);
+      EXPECT_LE(box.height(), screen);
+      Press(box, Qt::Key_Escape);
+    });
+    ModalMessage("Imported: 3||Corrected:" + lines, "");
+  }
 }
 
 TEST_F(TMessagesTest, TheBoxThatStopsAQuestionIsHandedBackWhateverTheAnswer) {
