@@ -28,6 +28,7 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string_view>
@@ -168,12 +169,17 @@ TListHistory::TBeside TIncomingLists::LeftOut() {
   };
 }
 
-/// Whoever gets the message again with another list has it all the same when that was the wrong one.
-TListHistory::TBeside TIncomingLists::SourceAnd(const TReachedPeople &reached, int reachedBefore) {
-  return [=, this, source = Source()] {
+/// Whoever gets the message again with another list has it all the same when that was the wrong one, and keeps it when the
+/// list returns. `elsewhere`: those who have it at other addresses than there.
+TListHistory::TBeside TIncomingLists::SourceAnd(const TReachedPeople &reached, int reachedBefore,
+                                                std::vector<std::string> elsewhere) {
+  return [=, this, source = Source(), hasCome = std::make_shared<bool>(false)] {
+    const bool returns = std::exchange(*hasCome, true);
     return [=, this, putBack = source()] {
       putBack();
+      *hasCome = returns;
       campaign_.Reached.TakeBackClearing(reached);
+      if (returns) campaign_.Reached.ReachElsewhere(List(), elsewhere);
       campaign_.ChangePreferences(
           [&](TCampaignPreferences &settings) { settings.Tracking.ReachedBefore = reachedBefore; });
     };
@@ -1082,7 +1088,8 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
   campaign_.Reached.Remember(List());
   const TReachedPeople before = campaign_.Reached;
   TReachedPeople reached = before;
-  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5),
+            email = list.GetFieldByContent(ContentKind::Email);
   TDataList restored;             // the list in which they have their flags
   std::vector<TRow> known;        // its rows of people who have the message
   std::vector<std::string> moved; // who counts as reached at these addresses from now on
@@ -1126,7 +1133,11 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
     campaign_.Reached = std::move(reached);
     return Source(std::move(moved));
   }
-  for (const TNamesake &person : alike) imported.Again.push_back({person.Key, person.Address});
+  std::vector<std::string> elsewhere;
+  for (const TNamesake &person : alike) {
+    imported.Again.push_back({person.Key, person.Address});
+    elsewhere.push_back(person.Address);
+  }
   const int reachedBefore = campaign_.Preferences.Tracking.ReachedBefore;
   reached = before;
   RunLong("qsCorrectingAddresses", list, [&](TProgress *) {
@@ -1134,7 +1145,9 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
     list.BeginUpdate();
     restored.BeginUpdate();
     for (const TRow &row : known) {
-      TRow(list, row.Id()).SetField(sent, "");
+      const TRow free(list, row.Id());
+      free.SetField(sent, "");
+      if (!before.Has(free.GetField(md5))) elsewhere.emplace_back(free.GetField(email));
       if (before.Has(row.GetField(md5))) reached.SetState(row, SentState::NotSent);
     }
     restored.EndUpdate();
@@ -1145,5 +1158,5 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.Tracking.ReachedBefore = std::min(reachedBefore, campaign_.Reached.Count());
   });
-  return SourceAnd(before, reachedBefore);
+  return SourceAnd(before, reachedBefore, std::move(elsewhere));
 }

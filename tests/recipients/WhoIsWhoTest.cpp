@@ -784,7 +784,8 @@ TEST_F(WhoIsWho, WhoWouldGetTheMessageAgainWithTheWrongListHasItWithoutThatList)
   ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(before))), 10);
   campaign.Reached.RazSent(List(), true);
   recipients.SetCell(List().Get(7), Field("Email"), "hans@other.example");
-  ask.Answer(Modal::Yes);
+  recipients.TakeMoved(); // as each save does
+  for (int i = 0; i < 2; ++i) ask.Answer(Modal::Yes);
   ASSERT_EQ(recipients.SrcSelectText(File("june.txt", Text(now))), 10);
   EXPECT_THAT(Values("Envoyé"), testing::Each("1"));
   ask.Asked.clear();
@@ -792,8 +793,10 @@ TEST_F(WhoIsWho, WhoWouldGetTheMessageAgainWithTheWrongListHasItWithoutThatList)
   ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(before))), 10);
   EXPECT_EQ(ask.Asked.front(), LocFormat("qsKeepReached", 10));
   EXPECT_THAT(Values("Envoyé"), testing::Each(""));
-  recipients.Undo();
-  EXPECT_THAT(Values("Envoyé"), testing::Each("1"));
+  for (const auto way : {&TRecipients::Undo, &TRecipients::Redo, &TRecipients::Undo}) {
+    (recipients.*way)();
+    EXPECT_THAT(Values("Envoyé"), testing::Each("1"));
+  }
   for (const TCustomer &who : before)
     EXPECT_TRUE(campaign.Reached.Has(KeyOfAddress(who.Address, List()))) << who.Address;
 }
