@@ -702,8 +702,12 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   });
   if (!tables.empty() && !infos.IsPresent()) {
     TRenewedPeople people(campaign_.Renewed);
-    const int email = imported.List.GetFieldByContent(ContentKind::Email);
-    for (const TRow row : imported.List.Rows()) people.Keep(KeyOfAddress(row.GetField(email), List()));
+    const int email = List().GetFieldByContent(ContentKind::Email), md5 = List().GetFieldByContent(ContentKind::Md5);
+    for (int i = before.value_or(0); i < List().GetCount(); ++i) {
+      const TRow row = List().Get(i);
+      const std::string key = KeyOfAddress(row.GetField(email), List());
+      if (people.Has(key) || row.GetField(md5) != key) people.Keep(key); // the others stay anyway
+    }
     campaign_.Renewed = people.Text();
   }
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
@@ -955,6 +959,12 @@ void TIncomingLists::StayReached(const std::vector<TMovedPerson> &people) {
     KnowMoved(List(), 0, campaign_.Reached, people);
     campaign_.Reached.Restore(List());
   });
+  if (!campaign_.Preferences.AutoUpdate.empty()) {
+    const TRenewedPeople known(campaign_.Renewed);
+    for (const TMovedPerson &person : people)
+      if (const std::string key = KeyOfAddress(person.Address, List()); !known.Has(key))
+        campaign_.Renewed += TRenewedPeople::KeptLine(key); // no table has brought him there
+  }
   campaign_.SetDirty(true);
   emit DestFileChanged();
 }

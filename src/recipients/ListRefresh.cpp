@@ -66,8 +66,9 @@ public:
     for (int row = 0; row < old_.GetCount(); ++row) {
       if (who_.IsMet(row)) {
         ++gone.Before;
-      } else if (Stays(row)) {
+      } else if (const std::string beside = KeptBeside(row); !beside.empty() || Stays(row)) {
         list.AddLine(old_.Get(row).TabLine());
+        if (!beside.empty()) now.Keep(beside);
         ++gone.Staying;
       } else if (const std::string key = who_.KeyOf(row); !now.IsNamed(key)) {
         now.TakeOut(key, typed.Of(old_.Get(row)));
@@ -212,6 +213,13 @@ private:
                                [field](const TFilledColumns &filling) { return filling[field] != None; });
   }
 
+  /// The key of his own address, when somebody has added him there and the tables know him at a former one.
+  std::string KeptBeside(int row) const {
+    const std::string_view address = old_.Get(row).GetField(email_);
+    std::string key = address.empty() ? "" : KeyOfAddress(address, old_);
+    return key != who_.KeyOf(row) && before_.IsKeptBeside(key) && !who_.IsNamed(key) ? key : "";
+  }
+
   bool Stays(int row) const {
     const std::string key = who_.KeyOf(row);
     if (!before_.IsKnown()) return completes_ || old_.Get(row).IsEmptyField(md5_);
@@ -249,7 +257,8 @@ void ForgetFormerKeys(TDataList &list, std::string &renewed) {
   std::unordered_set<std::string_view> present;
   for (const TRow row : list.Rows()) present.insert(row.GetField(md5));
   TRenewedPeople people(renewed);
-  for (const auto &[former, key] : keys) people.Rename(former, key, present.contains(former));
+  for (const auto &[former, key] : keys)
+    if (!people.IsKeptBeside(key)) people.Rename(former, key, present.contains(former));
   renewed = people.Text();
 }
 

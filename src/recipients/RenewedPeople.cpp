@@ -63,6 +63,7 @@ std::string TRenewedPeople::Text() const {
     text += '\n';
   }
   for (const auto &[key, typed] : typed_) text += TypedMark + key + '\t' + typed + '\n';
+  for (const std::string &key : beside_) text += KeptLine(key);
   for (const auto &[number, known] : numbers_)
     text += NumberMark + number + '\t' + known.Key + '\t' + known.Traits + '\n';
   return text;
@@ -79,6 +80,7 @@ const TRenewedPeople::TKnown *TRenewedPeople::Find(const std::string &number) co
 
 void TRenewedPeople::KeepNumbers() {
   people_.clear();
+  beside_.clear();
   typed_.clear();
   std::erase_if(numbers_, [](const auto &each) { return IsOfValues(each.first); });
 }
@@ -130,6 +132,7 @@ std::string TRenewedPeople::KeptLine(const std::string &key) { return KeptMark +
 
 void TRenewedPeople::Keep(const std::string &key) {
   if (const auto person = people_.find(key); person != people_.end()) person->second.WasInList = true;
+  else beside_.insert(key);
 }
 
 void TRenewedPeople::Add(const std::string &key, bool wasInList, size_t table) {

@@ -7,7 +7,7 @@
 // tables that named him, "c" for the third; "a" is left out when it was the first alone. A number tells how many rows had the
 // address. Who has no address is known by all that his table said. Behind them, with tabs between:
 //   ">", the key, his traits, then captions and values: what people had typed for somebody who left the list
-//   "!", the key: a person has typed or pasted him since
+//   "!", the key: a person has typed or pasted him since, or added him with another list
 //   "#", the letter of a table, the trait of a column's name and the digest of his number there, the key, his traits: a line for
 //   each column that may number the people. Of lists that come as files there are only these lines (NumberedPeople.h)
 // The traits are three letters for each value of the row (SameValues.h), "---" for none: enough to see that it is he, and
@@ -48,8 +48,10 @@ public:
   bool CameFromOther(const std::string &key, size_t table) const;
   /// They are known by another key from now on: whoever shared the former one may keep it.
   void Rename(const std::string &former, const std::string &key, bool isKept);
-  /// A person has added him, too: he stays when the databases name him no more.
+  /// A person has added him, too: he stays when the databases name him no more. Or they know him at another address, whose key his
+  /// row has: then `key` is that of his own.
   void Keep(const std::string &key);
+  bool IsKeptBeside(const std::string &key) const { return beside_.contains(key); }
   /// Says the same at the end of a text, which may be long.
   static std::string KeptLine(const std::string &key);
   /// This table names him now.
@@ -86,6 +88,7 @@ private:
     int Rows = 0;
   };
   std::unordered_map<std::string, TPerson> people_; // by key
+  std::unordered_set<std::string> beside_;          // keys of those that a person has added, and no table
   std::unordered_map<std::string, TKnown> numbers_;
   std::unordered_multimap<std::string, std::string> typed_; // by key: traits, captions and values
 };

@@ -43,6 +43,8 @@ public:
   std::string KeyOf(int row) const;
   /// The first with this key.
   int RowOf(const std::string &key) const;
+  /// A table names this address now.
+  bool IsNamed(const std::string &key) const { return byKey_.contains(key); }
   /// Somebody else stood in his row until now. Who marries keeps a name, and his number.
   bool IsSuccessor(const TNamed &person) const;
   /// Neither a number nor a name tells who he is.

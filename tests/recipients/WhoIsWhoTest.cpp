@@ -4,6 +4,7 @@
 #include "data/RowsWhere.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/ListImport.h"
+#include "recipients/ListRefresh.h"
 #include "recipients/Namesakes.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
@@ -1073,6 +1074,41 @@ TEST_F(WhoIsWho, SomebodyWhoIsAddedMayBeInTheListAlready) {
   std::vector<std::string> addresses;
   for (const TRow row : others.Rows()) addresses.emplace_back(row.GetField(Field("Email")));
   EXPECT_THAT(addresses, testing::ElementsAre("bob@x.example", "birgit@new.example", "cleo@x.example"));
+}
+
+/// The form on the web knows no numbers, and the database keeps the former addresses.
+TEST_F(WhoIsWho, WhoseNewAddressWasAddedStaysThereWhenTheDatabaseIsAskedAgain) {
+  const TFetchedTable table = Table(Text(Customers()));
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+  campaign.Reached.RazSent(List(), true);
+  const std::string header = "first_name;last_name;street;Email\n";
+  ask.Answer(Modal::Yes); // not again
+  recipients.Complete(RecipientsTextImport(
+      header + "Marie;Stein3;Weg 3;marie@web.example\nDan;Stein4;Weg 4;dan@web.example\n", "web.csv"));
+  const auto added =
+      testing::IsSupersetOf({"Marie@x.example", "marie@web.example", "Dan@x.example", "dan@web.example"});
+  const auto refresh = [&](const TCustomers &people) {
+    for (int time = 0; time < 2; ++time) recipients.Refresh({Table(Text(people))});
+  };
+  refresh(Customers());
+  EXPECT_THAT(Values("Email"), AllOf(testing::SizeIs(12), added));
+  EXPECT_EQ(campaign.SentCount(), 12);
+
+  TCustomers now = Customers();
+  now[2].Address = "marie@web.example"; // has learnt it
+  now.erase(now.begin() + 3);           // and forgotten Dan
+  refresh(now);
+  EXPECT_THAT(Values("Email"), AllOf(testing::SizeIs(10), Not(Contains("Dan@x.example")), Contains("dan@web.example")));
+  EXPECT_EQ(campaign.SentCount(), 10);
+
+  TCampaignDocument next = campaign.Copy(); // another message
+  next.ForgetSending();
+  DropFormerAddresses(next.Recipients);
+  ForgetFormerKeys(next.Recipients, next.Renewed);
+  campaign.Open(std::move(next), false);
+  refresh(now);
+  EXPECT_THAT(Values("Email"), AllOf(testing::SizeIs(10), Contains("dan@web.example")));
 }
 
 TEST_F(WhoIsWho, WhoStaysAtASharedAddressIsWrittenToThere) {
