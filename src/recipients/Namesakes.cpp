@@ -2,6 +2,7 @@
 #include "data/ColumnPairs.h"
 #include "data/RowsWhere.h"
 #include "recipients/NameForms.h"
+#include "recipients/PersonNumbers.h"
 #include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -90,6 +91,16 @@ public:
         columns_.push_back({{pair.Target, pair.Source}, before.GetFieldContent(pair.Target) == ContentKind::Company});
     all_ = columns_;
     DropChanging(stayed);
+    for (const TColumn &column : columns_)
+      if (NumbersPeople(before.getFieldCaption(column.Fields[Before]))) numbers_.push_back(column);
+  }
+  /// Two people, whatever else they share.
+  bool HaveOtherNumbers(const TRow &former, const TRow &row) const {
+    return std::ranges::any_of(numbers_, [&](const TColumn &column) {
+      const std::string number = Compared(former.GetField(column.Fields[Before])),
+                        other = Compared(row.GetField(column.Fields[Now]));
+      return !number.empty() && !other.empty() && number != other;
+    });
   }
   bool HaveNames() const {
     return (!names_[Before].empty() && !names_[Now].empty()) || std::ranges::any_of(columns_, &TColumn::IsName);
@@ -118,6 +129,11 @@ public:
     };
     for (const auto &[names, rows] : alike) take(rows);
     const size_t ofSameNames = perhaps.size();
+    const auto zip = std::ranges::find(
+        all_, ContentKind::Zip, [&](const TColumn &column) { return before.GetFieldContent(column.Fields[Before]); });
+    for (const auto &[names, rows] : alike)
+      if (zip != all_.end()) TakeNeighbours(*zip, rows, take);
+    const size_t ofNeighbours = perhaps.size();
     for (const TColumn &column : all_) TakeRenamed(column, gone, come, take);
     std::vector<std::unordered_map<std::string, size_t>> common(all_.size()); // how many have a value that both say
     for (const auto &[former, row] : perhaps)
@@ -135,13 +151,18 @@ public:
             ++known->second;
     }
     constexpr size_t few = 4; // of so many one may live in the same town; more are called "Mrs"
+    const auto isFew = [&](size_t people) { return people * few <= size_t(before.GetCount()); };
+    const auto areNeighbours = [&](const std::array<TRow, 2> &rows) { // unless all live there
+      const auto known = common[size_t(zip - all_.begin())].find(Compared(rows[Before].GetField(zip->Fields[Before])));
+      return isFew(known->second);
+    };
     const auto isSame = [&](const std::array<TRow, 2> &rows, bool isRenamed) {
       for (size_t i = 0; i < all_.size(); ++i)
         if (const std::string value = Compared(rows[Before].GetField(all_[i].Fields[Before]));
             value == Compared(rows[Now].GetField(all_[i].Fields[Now])))
           if (const auto known = common[i].find(value);
               known != common[i].end() && (!isRenamed || IsOfOne(value, OfRenamed)) &&
-              (IsOfOne(value) ? known->second <= MostInHousehold : known->second * few <= size_t(before.GetCount())))
+              (IsOfOne(value) ? known->second <= MostInHousehold : isFew(known->second)))
             return true;
       return false;
     };
@@ -149,7 +170,9 @@ public:
     TPeople moved;
     std::set<std::pair<int, int>> known; // several columns may say it
     for (size_t i = 0; i < perhaps.size(); ++i)
-      if (((i < byName && stays(perhaps[i][Before])) || isSame(perhaps[i], i >= ofSameNames)) &&
+      if (((i < byName && stays(perhaps[i][Before])) ||
+           (i >= ofSameNames && i < ofNeighbours ? areNeighbours(perhaps[i])
+                                                 : isSame(perhaps[i], i >= ofNeighbours))) &&
           known.emplace(perhaps[i][Before].Id(), perhaps[i][Now].Id()).second)
         moved.push_back(perhaps[i]);
     return moved;
@@ -167,6 +190,18 @@ private:
     int Fields[2];
     bool IsName;
   };
+
+  /// Of many who are called so, few live in one place.
+  template <class TTake>
+  static void TakeNeighbours(const TColumn &zip, const std::array<std::vector<TRow>, 2> &namesakes, const TTake &take) {
+    if (namesakes[Before].empty()) return;
+    std::map<std::string, std::array<std::vector<TRow>, 2>> there;
+    for (const TList list : {Now, Before})
+      for (const TRow &row : namesakes[list])
+        if (std::string place = Compared(row.GetField(zip.Fields[list])); !place.empty())
+          there[std::move(place)][list].push_back(row);
+    for (const auto &[place, rows] : there) take(rows);
+  }
 
   /// Who have the same first name and the same value here.
   template <class TTake>
@@ -291,6 +326,7 @@ private:
 
   std::vector<int> names_[2];          // columns of each list
   std::vector<TColumn> columns_, all_; // those that stay the same while somebody keeps his address, and the others, too
+  std::vector<TColumn> numbers_;       // of the former, those of people
 };
 
 } // namespace
@@ -350,7 +386,7 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
   }
   if (!others.empty())
     for (const auto &[former, person] : shared.MovedHome(before, NewAtTheirAddress(before, now), others, stays))
-      add(former, person);
+      if ((stays && !stays(former)) || !shared.HaveOtherNumbers(former, person)) add(former, person);
   return found;
 }
 

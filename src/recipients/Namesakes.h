@@ -7,8 +7,9 @@
 #include <vector>
 
 /// Both lists know their people by keys. One of them may be like several who have gone. `typed`: columns of the new list that are
-/// empty for who has come. `stays`: whose former row stands beside the new one from now on. The next send takes such two for two
-/// people when their numbers differ, and so in a short list the name is enough here.
+/// empty for who has come. `stays`: whose former row stands beside the new one from now on; in a short list the name is enough
+/// then. Two with different numbers are two people, unless a database gives its people others, or names the former one no more:
+/// it may have entered him anew.
 using TStays = std::function<bool(const TRow &former)>;
 std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now, const std::vector<int> &typed = {},
                                    const TStays &stays = {});

@@ -706,6 +706,29 @@ TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
   EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("paul@new.example ("))));
 }
 
+/// A club has many of one name, and a form on the web tells no more of them than where they live.
+TEST_F(WhoIsWho, OfManyNamesakesThePostalCodeTellsWhoHasTheMessage) {
+  std::string members = "Mitglieds-Nr;Vorname;Nachname;Email;PLZ\n";
+  constexpr int count = 2400; // nobody is known by the name alone
+  for (int i = 0; i < count; ++i) {
+    const std::string number = std::to_string(i), name = i % 400 == 0 ? "Eva;Weber" : "Eva;Weber" + number;
+    members += number + ";" + name + ";m" + number + "@x.example;" + std::to_string(10000 + i % 100) + "\n";
+  }
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", Replace(members, "\n1200;Eva;Weber;m1200@x.example;10000\n",
+                                                             "\n1200;Eva;Weber;m1200@x.example;20000\n"))),
+            count);
+  campaign.Reached.RazSent(List(), true);
+  ask.Answer(Modal::Yes); // not again
+  recipients.Complete(RecipientsTextImport("Mitglieds-Nr;Vorname;Nachname;Email;PLZ\n;Eva;Weber;eva@web.example;20000\n"
+                                           ";Eva;Weber;other@web.example;30000\n"
+                                           "9000;Eva;Weber;third@web.example;20000\n",
+                                           "web.csv"));
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr("eva@web.example (m1200@x.example)"), Not(HasSubstr("other@")),
+                                        Not(HasSubstr("third@"))))); // has another number
+  EXPECT_EQ(campaign.SentCount(), count + 1);
+}
+
 /// Only one of them is the same: the other is the son of who has left.
 TEST_F(WhoIsWho, OfSeveralEachIsAnsweredFor) {
   const std::string header = "Email;Name;Ort\n";
