@@ -24,8 +24,9 @@ public:
     for (int field = 0; field < list.GetfieldCount(); ++field)
       if (list.GetFieldContent(field) == ContentKind::None && NumbersPeople(list.getFieldCaption(field)))
         telling_.push_back(field);
-    for (const ContentKind kind : {ContentKind::City, ContentKind::BirthDate, ContentKind::Phone, ContentKind::Mobile,
-                                   ContentKind::Address, ContentKind::Company}) // most lists have a town
+    for (const ContentKind kind :
+         {ContentKind::City, ContentKind::Zip, ContentKind::BirthDate, ContentKind::Phone, ContentKind::Mobile,
+          ContentKind::Address, ContentKind::Company}) // most lists have a town
       if (const int field = list.GetFieldByContent(kind); field >= 0) telling_.push_back(field);
   }
 

@@ -681,6 +681,27 @@ TEST(SeenPeople, KnowWhoseNameIsWrittenInAnotherWay) {
       }
 }
 
+TEST(SeenPeople, KnowOneOfManyNamesakesByHisPostalCode) {
+  const auto list = [](const std::string &people) {
+    TDataList list;
+    list.LoadFromText("Mitglieds-Nr\temail\tName\tPLZ\n1\ta@x.example\tEva Weber\t10115\n"
+                      "2\tb@x.example\tEva Weber\t20095\n3\tc@x.example\tEva Weber\t30159\n" +
+                      people);
+    NormaliseColumns(list, {});
+    return list;
+  };
+  TSeenAddresses seen("");
+  MeetPeople(list(""), {}, seen);
+  const std::vector<TAlikePerson> alike =
+      MeetPeople(list("\tnew@x.example\tEva Weber\t20095\n\tother@x.example\tEva Weber\t40210\n"
+                      "4\tfourth@x.example\tEva Weber\t10115\n"),
+                 {}, seen)
+          .Alike;
+  ASSERT_EQ(alike.size(), 1U);
+  EXPECT_EQ(alike[0].Address, "new@x.example");
+  EXPECT_EQ(alike[0].Other, SeenAddress("b@x.example"));
+}
+
 /// The father has the message, and his son has another address now.
 TEST(SeenPeople, TellApartWhoStoodSideBySide) {
   const auto list = [](const std::string &son) {
