@@ -448,6 +448,25 @@ int TIncomingLists::Complete(TImportedList imported) {
   return source.GetCount();
 }
 
+/// Who stands in the new list with an address that is known here, and with another one: he has the message there, or shall get it
+/// but once. `known`: addresses by their keys.
+static std::vector<TMovedPerson> AtKnownAddresses(const TDataList &list,
+                                                  const std::unordered_map<std::string_view, std::string_view> &known) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::map<TRowId, std::set<std::string>> people; // their addresses, by the row with the latest one
+  for (const auto &[former, present] :
+       RowsAtTwoAddresses(list, [&](const TRow &row) { return IsEmail(row.GetField(email)); }))
+    for (const TRow &row : {former, present}) people[present.Id()].emplace(row.GetField(email));
+  std::vector<TMovedPerson> moved;
+  for (const auto &[row, addresses] : people) {
+    const auto isKnown = [&](const std::string &address) { return known.contains(KeyOfAddress(address, list)); };
+    const auto former = std::ranges::find_if(addresses, isKnown);
+    for (const std::string &address : addresses)
+      if (former != addresses.end() && !isKnown(address)) moved.push_back({KeyOfAddress(*former, list), address});
+  }
+  return moved;
+}
+
 /// A shop's list of this month has other addresses for some who stand here with those of the last.
 void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
   // Each company numbers its people from 1 on, and who has said no to one hasn't to another.
@@ -470,6 +489,8 @@ void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
                                                     : !IsMistyped(former->second, person.Address);
       (isSure ? imported.Moved : perhaps).push_back(person);
     }
+    for (TMovedPerson &person : AtKnownAddresses(imported.List, addresses))
+      if (!known.contains(person.Address)) imported.Moved.push_back(std::move(person));
     for (const auto *those : {&imported.Moved, &perhaps})
       for (const TMovedPerson &person : *those) known.insert(person.Address);
     imported.Namesakes = NamesakesIn(before, imported.List, {}, stays);

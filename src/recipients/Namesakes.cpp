@@ -511,6 +511,10 @@ bool MayBeOthers(const TRow &one, const TRow &other) {
          !MayBeOnePerson(FormsOfRow(one), FormsOfRow(other));
 }
 
+bool HaveSameNames(const TRow &one, const TRow &other) {
+  return !NamesOfRow(one).empty() && !NamesOfRow(other).empty() && !MayBeOthers(one, other);
+}
+
 bool IsSuccessorOf(const TRow &present, const TRow &former) {
   return MayBeOthers(present, former) && !ShareFirstName(present, former);
 }

@@ -35,6 +35,8 @@ bool ShareFirstName(const TRow &one, const TRow &other);
 bool MayShareFirstName(const TRow &one, const TRow &other);
 /// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".
 bool MayBeOthers(const TRow &one, const TRow &other);
+/// Both have some, and nothing speaks for two people.
+bool HaveSameNames(const TRow &one, const TRow &other);
 /// Of two rows with one address: it has gone from the former person to somebody else.
 bool IsSuccessorOf(const TRow &present, const TRow &former);
 /// Whose former address was mistyped, and is corrected now: the message hardly arrived there. The others stay, and so does whose

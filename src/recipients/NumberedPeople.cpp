@@ -1,7 +1,12 @@
 #include "recipients/NumberedPeople.h"
 #include "campaign/ReachedPeople.h"
+#include "recipients/Namesakes.h"
 #include "recipients/PersonNumbers.h"
+#include "recipients/SameValues.h"
 #include "shared/Emails.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -75,4 +80,40 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
     if (same != TTellingValues::Answer::No) (same == TTellingValues::Answer::Yes ? moved : perhaps).push_back(moves());
   }
   return moved;
+}
+
+std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list,
+                                                      const std::function<bool(const TRow &)> &counts) {
+  constexpr std::ptrdiff_t most = 10; // rows of one person; else the column has something else
+  std::vector<std::pair<TRow, TRow>> found;
+  int column = 0;
+  while (column < list.GetfieldCount() &&
+         (list.GetFieldContent(column) != ContentKind::None || !NumbersPeople(list.getFieldCaption(column))))
+    ++column;
+  if (column == list.GetfieldCount()) return found;
+  std::vector<std::pair<size_t, int>> numbers; // digests and rows
+  for (int row = 0; row < list.GetCount(); ++row)
+    if (const std::string_view number = PlainNumber(list.Get(row).GetField(column)); !number.empty())
+      numbers.emplace_back(std::hash<std::string_view>()(number), row);
+  std::ranges::sort(numbers);
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (auto first = numbers.begin(), end = first; first != numbers.end(); first = end) {
+    end = std::find_if(first, numbers.end(), [&](const auto &each) { return each.first != first->first; });
+    if (end - first < 2 || end - first > most) continue;
+    std::vector<TRow> rows;
+    for (auto at = first; at != end; ++at) rows.push_back(list.Get(at->second));
+    std::ranges::sort(rows, {}, &TRow::Id);         // somebody may have sorted the list
+    std::map<std::string, std::vector<TRow>> known; // by address
+    TRow present;
+    for (const TRow &row : rows)
+      if (std::vector<TRow> &his = known[LowerText(TrimView(row.GetField(email)))]; counts(row)) {
+        if (his.empty()) present = row;
+        his.push_back(row);
+      }
+    for (const auto &[address, formers] : known)
+      for (const TRow &former : formers)
+        if (address != LowerText(TrimView(present.GetField(email))) && HaveSameNames(former, present))
+          found.emplace_back(former, present);
+  }
+  return found;
 }

@@ -7,9 +7,16 @@
 #include "data/DataList.h"
 #include "data/ImportedList.h"
 #include "recipients/RenewedPeople.h"
+#include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
+
+/// One customer number and one name at two addresses: a row with the one that came first, and the latest row with the other. Of
+/// those that count.
+std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list,
+                                                      const std::function<bool(const TRow &)> &counts);
 
 class TNumberedPeople {
 public:

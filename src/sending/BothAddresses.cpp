@@ -2,23 +2,25 @@
 #include "data/RowsWhere.h"
 #include "data/SentState.h"
 #include "recipients/Namesakes.h"
+#include "recipients/NumberedPeople.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <set>
 #include <unordered_map>
+#include <utility>
 
 std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
                                                 const TRowlists *lists) {
   const TMovedPeople moved = PeopleAtOneAddress(blacklistsFolder);
   std::vector<TAtBothAddresses> found;
-  if (moved.empty()) return found;
   const int email = list.GetFieldByContent(ContentKind::Email);
   const auto keyOf = [&](const TRow &row) { return lowercaseStringToMd5(TrimView(row.GetField(email))); };
   std::unordered_map<std::string, std::vector<TRow>> rows;
   for (const auto &[former, address] : moved) rows[former], rows[lowercaseStringToMd5(address)];
   for (const TRow &row : RowsWhere(list.Rows(), [&](const TRow &each) {
-         return rows.contains(keyOf(each)) && MayBeWrittenTo(each.GetField(email), lists);
+         return !rows.empty() && rows.contains(keyOf(each)) && MayBeWrittenTo(each.GetField(email), lists);
        }))
     rows[keyOf(row)].push_back(row);
   const auto hasComeBack = [&](const auto &person) { // one of the two gets it
@@ -39,6 +41,22 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
       both.FormerAddress = former.GetField(email);
     }
     if (!both.Former.empty()) found.push_back(std::move(both));
+  }
+  TMovedPeople known = MovedPeople(blacklistsFolder);
+  known.merge(PeopleAtBoth(blacklistsFolder));
+  std::set<std::pair<std::string, std::string>> asked; // keys, either way
+  for (const auto &[former, address] : known) {
+    const std::string key = lowercaseStringToMd5(address);
+    asked.emplace(former, key);
+    asked.emplace(key, former);
+  }
+  for (const auto &[former, present] : RowsAtTwoAddresses(
+           list, [&](const TRow &row) { return !IsSent(row) && MayBeWrittenTo(row.GetField(email), lists); })) {
+    if (asked.contains({keyOf(former), keyOf(present)})) continue;
+    const TMovedPeople::value_type both{keyOf(former), present.GetField(email)};
+    if (found.empty() || found.back().Moved != both)
+      found.push_back({.Address = both.second, .FormerAddress = std::string(former.GetField(email)), .Moved = both});
+    found.back().Former.push_back(former.Id());
   }
   return found;
 }

@@ -14,7 +14,7 @@ struct TAtBothAddresses {
   std::string Address, FormerAddress;
   TMovedPeople::value_type Moved;
 };
-/// Whom the message would reach at both. Not of whom a person has said that he shall get it so. Throws EFileError.
+/// Whom the message would reach at both: who is known to have moved, and who stands there with one customer number and one name. Not of whom a person has said that he shall get it so. Throws EFileError.
 std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
                                                 const TRowlists *lists);
 /// At whose own address nobody gets it.

@@ -710,6 +710,37 @@ TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), Not(HasSubstr("new@"))));
 }
 
+/// The file that was added has them beside each other, and a couple shares a customer number.
+TEST_F(SendSession, WhoseTwoAddressesCameTogetherIsAskedAbout) {
+  const std::string header = "Kundennummer;Email;Vorname;Name\n", eva = "5;eva@x.example;Eva;Weber\n",
+                    couple = "7;max@x.example;Max;Kern\n7;mia@x.example;Mia;Kern\n";
+  workspace->Recipients.ReplaceWith(RecipientsTextImport(header + eva + couple, "may.csv"));
+  workspace->Recipients.Complete(RecipientsTextImport(header + "5;new@x.example;Eva;Weber\n" + eva, "june.csv"));
+  list().Get(0).SetFlag(RowFlag::ToDelete, true); // the later copy stays
+  list().Rows().PackToDelete();
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // to the new one
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("new@x.example (eva@x.example)"), Not(HasSubstr("mia@")))));
+  const auto reached = testing::UnorderedElementsAre("new@x.example", "max@x.example", "mia@x.example");
+  EXPECT_THAT(server.Reached(), reached);
+
+  // She has it when the next list brings both again, and one more.
+  workspace->Recipients.Complete(
+      RecipientsTextImport(header + "5;third@x.example;Eva;Weber\n5;new@x.example;Eva;Weber\n", "july.csv"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("third@x.example"));
+  EXPECT_EQ(campaign().SentCount(), list().GetCount());
+
+  // Nobody has seen these before.
+  ask.Answer(Modal::No); // the former people needn't keep it
+  workspace->Recipients.ReplaceWith(
+      RecipientsTextImport(header + "8;ida@x.example;Ida;Kurz\n0008;kurz@x.example;Ida;Kurz\n", "august.csv"));
+  ask.Answer(Modal::Yes); // to the new one
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("kurz@x.example (ida@x.example)")));
+  EXPECT_THAT(server.Reached(), AllOf(SizeIs(4), Contains("kurz@x.example")));
+}
+
 /// One of the former addresses is the father's.
 TEST_F(SendSession, OfSeveralWithTwoAddressesEachIsAnsweredFor) {
   MakeList(2);
