@@ -31,6 +31,8 @@ struct TImportedList {
   std::vector<std::string> LeftOut;     // addresses of people who were deleted before, and don't come in
   std::vector<TMovedPerson> Again;      // who gets a message at his new address, too, as the person has said
   std::vector<TMovedPerson> Beside;     // by the keys of the other addresses in their cells
+  std::vector<std::string> Several;     // the cells that have these, and the address that is used
+  int OtherAddresses = -1;              // the column that has the others then
   int UnevenRows = 0;                   // with more fields than the first line
   std::string FirstUneven;              // its line in the file, and whose it is
   int LineBreaks = 0;                   // within cells, which are blanks now

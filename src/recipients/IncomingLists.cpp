@@ -50,11 +50,23 @@ std::vector<int> CountAddresses(const TDataList &list, const std::vector<int> &c
 }
 
 /// The first ones in full: people see whether they mean the same person.
-std::string TextOfCorrected(const std::vector<std::string> &corrected) {
+std::string WithFirstOf(const std::vector<std::string> &corrected, std::string text) {
   constexpr size_t shown = 10;
-  std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
   for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
   return corrected.size() > shown ? text + "|..." : text;
+}
+
+/// `others`: the column that has those to which nothing is sent; empty when the person has left it out.
+std::string TextOfAddresses(const TImportedList &imported, const std::vector<std::string> &corrected,
+                            const std::string &others) {
+  std::string text;
+  if (!imported.Several.empty())
+    text +=
+        "||" + WithFirstOf(imported.Several, LocFormat("qsImportFirstAddresses", imported.Several.size()) +
+                                                 (others.empty() ? "" : " " + LocFormat("qsImportOthersIn", others)));
+  if (!corrected.empty())
+    text += "||" + WithFirstOf(corrected, LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size())));
+  return text;
 }
 
 /// They have the campaign from a former address, and their rows have its key.
@@ -82,9 +94,12 @@ std::unordered_map<std::string_view, std::string_view> AddressesByKey(const TDat
   return addresses;
 }
 
-std::vector<TMovedPerson> FirstAddressesOf(TDataList &list, const TDataList &known, std::vector<std::string> &changed) {
+void UseFirstAddressesOf(TImportedList &imported, const TDataList &known) {
   TReachedPeople people; // of this list alone
-  return UseFirstAddresses(list, list.GetFieldByContent(ContentKind::Email), known, people, &changed);
+  TDataList &list = imported.List;
+  imported.OtherAddresses = list.GetfieldCount();
+  imported.Beside =
+      UseFirstAddresses(list, list.GetFieldByContent(ContentKind::Email), known, people, &imported.Several);
 }
 
 std::vector<TMovedPerson> FirstAddressesOf(std::vector<TFetchedTable> &tables, const TDataList &known) {
@@ -318,7 +333,8 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   if (imported.StruckRows) result += "||" + LocFormat("qsImportStruckRows", imported.StruckRows);
   if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
-  if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
+  result += TextOfAddresses(imported, corrected,
+                            imported.Several.empty() ? "" : List().getFieldCaption(imported.OtherAddresses));
   if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
@@ -378,7 +394,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   TDataList &source = imported.List;
   TEquivNames names;
   std::vector<std::string> corrected;
-  int columns = 0, beside = 0; // that came in; that of other addresses
+  int columns = 0; // that came in
   std::vector<int> ofNames;
   try {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
@@ -387,8 +403,7 @@ int TIncomingLists::Complete(TImportedList imported) {
     names = NormaliseColumns(source, campaign_.Content.Links,
                              [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source, [&, list = List()](TProgress *progress) {
-      beside = source.GetfieldCount();
-      imported.Beside = FirstAddressesOf(source, list, corrected);
+      UseFirstAddressesOf(imported, list);
       CorrectAddresses(source, progress, &corrected);
     });
     if (!SettleDeleted(imported, List())) return -1;
@@ -406,8 +421,9 @@ int TIncomingLists::Complete(TImportedList imported) {
   }
   TColumnPairs pairs(List(), source);
   pairs.NeedsAddress = imported.NeedsAddress;
-  if (const std::vector<int> unused = pairs.Unused(); !imported.Beside.empty() && std::ranges::count(unused, beside))
-    pairs.Choose(pairs.AddOneCol(), beside);
+  if (const std::vector<int> unused = pairs.Unused();
+      !imported.Beside.empty() && std::ranges::count(unused, imported.OtherAddresses))
+    pairs.Choose(pairs.AddOneCol(), imported.OtherAddresses);
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   const TDataList former = List();
   const int before = former.GetCount();
@@ -432,7 +448,9 @@ int TIncomingLists::Complete(TImportedList imported) {
   if (imported.StruckRows) result += "||" + LocFormat("qsImportStruckRows", imported.StruckRows);
   if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
-  if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
+  const std::vector<std::string> *const kept =
+      imported.Several.empty() ? nullptr : &filled[static_cast<size_t>(imported.OtherAddresses)];
+  result += TextOfAddresses(imported, corrected, kept && !kept->empty() ? kept->front() : "");
   std::vector<std::string> reached = AddressesOfMoved(List(), moved);
   std::ranges::move(ReachedBefore(List(), before), std::back_inserter(reached));
   std::vector<std::string> others; // who had the message there may still stand in the list
@@ -579,8 +597,7 @@ std::vector<TRow> TIncomingLists::SettleAdded(const TDataList &before, const std
     copies.push_back(rows.List.AddLine(row.TabLine()));
     if (email >= 0) copies.back().SetField(email, CorrectEmail(row.GetField(email)));
   }
-  std::vector<std::string> changed;
-  rows.Beside = FirstAddressesOf(rows.List, before, changed);
+  UseFirstAddressesOf(rows, before);
   if (!areFromHere && !added.empty() && !SettleDeleted(rows, before)) return added;
   for (size_t i = 0; i < added.size(); ++i)
     if (!copies[i]) unwanted.push_back(added[i]);
@@ -602,8 +619,7 @@ std::optional<std::set<std::string>> TIncomingLists::SettlePasted(const std::vec
     copies.push_back(rows.List.AddLine(""));
     copies.back().SetField(List().GetFieldByContent(ContentKind::Email), CorrectEmail(address));
   }
-  std::vector<std::string> changed;
-  rows.Beside = FirstAddressesOf(rows.List, List(), changed);
+  UseFirstAddressesOf(rows, List());
   if (!SettleDeleted(rows, List()) && rows.LeftOut.empty()) return std::nullopt;
   for (size_t i = 0; i < addresses.size(); ++i)
     if (!copies[i]) leftOut.insert(addresses[i]);
@@ -1067,7 +1083,7 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
       NormaliseColumns(list, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
   RunLong("qsCorrectingAddresses", list, [&, reached = campaign_.Reached, former = List()](TProgress *progress) {
     DropUnknownKeys(list, reached);
-    imported.Beside = FirstAddressesOf(list, former, changed);
+    UseFirstAddressesOf(imported, former);
     CorrectAddresses(list, progress, &changed);
     if (!imported.ComesWithMessage && !imported.Refresh.IsPresent()) // databases know whom they renew
       KeepCorrected(list, former, CorrectedPeople(campaign_.Folder), changed);

@@ -311,8 +311,7 @@ std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TD
       people.push_back({KeyOfAddress(addresses[i], known), addresses[0]});
     }
     if (areRecipients) row.SetField(others, rest);
-    const std::string beside = areRecipients ? " (" + list.getFieldCaption(others) + ": " + rest + ")" : "";
-    if (changed) changed->push_back(typed + " → " + addresses[0] + beside); // nothing is lost
+    if (changed) changed->push_back(typed + " → " + addresses[0]);
   }
   list.EndUpdate();
   return people;

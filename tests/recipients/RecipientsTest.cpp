@@ -644,7 +644,10 @@ TEST_F(Recipients, OfSeveralAddressesInACellTheFirstIsUsed) {
     EXPECT_TRUE(IsSent(row));
     EXPECT_FALSE(IsSent(List().Get(isAdded ? 2 : 1)));
     EXPECT_THAT(moved, Contains(KeyOfAddress(second, List()) + " " + first));
-    EXPECT_THAT(ask.Asked, Contains(HasSubstr("Addresses corrected: 1|" + cell + " → " + first)));
+    EXPECT_THAT(ask.Asked,
+                Contains(HasSubstr("People with several addresses: 1. They get messages at the first one only. "
+                                   "The others are in the column \"Email_1\".|" +
+                                   cell + " → " + first)));
   }
   Open("Email\tNom\r\n" + cell + "\tAnna Berg\r\n");
   moved.clear();
