@@ -3,6 +3,7 @@
 #include "recipients/Namesakes.h"
 #include "recipients/PersonNumbers.h"
 #include "recipients/SameValues.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
