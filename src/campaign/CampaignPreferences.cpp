@@ -8,6 +8,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <random>
+#include <utility>
 
 namespace {
 
@@ -244,6 +245,26 @@ void TCampaignPreferences::ForgetSending() {
   Routing.LastIdDate.clear();
   Routing.HelpAsked = false;
   NoMoreGreeting = 0;
+}
+
+void TCampaignPreferences::TakeSending(const TCampaignPreferences &sent) {
+  for (const auto field :
+       {&TCampaignPreferences::CampaignId, &TCampaignPreferences::StatId, &TCampaignPreferences::StartSendCmp,
+        &TCampaignPreferences::StartSendZone, &TCampaignPreferences::SentFor, &TCampaignPreferences::SentWords,
+        &TCampaignPreferences::CopiedMessage})
+    this->*field = sent.*field;
+  for (const auto count :
+       {&TCampaignPreferences::SendCount, &TCampaignPreferences::SessionCount, &TCampaignPreferences::FilteredCount})
+    this->*count = sent.*count;
+  const TTracking own = std::exchange(Tracking, sent.Tracking);
+  Tracking.Options = own.Options;
+  Tracking.UnsubscribeKind = own.UnsubscribeKind;
+  Tracking.UnsubscribeTheme = own.UnsubscribeTheme;
+  Tracking.IsLinkGiven = own.IsLinkGiven;
+  Tracking.IsOffForNow = own.IsOffForNow;
+  const bool isRouted = Routing.Use;
+  Routing = sent.Routing;
+  Routing.Use = isRouted;
 }
 
 std::string CleanUpRoutIDs(std::string_view ids) {

@@ -113,6 +113,8 @@ struct TCampaignPreferences {
   void ForgetTracking();
   /// The same, and never sent.
   void ForgetSending();
+  /// Goes on as the campaign that was sent: with its ids, counts and sessions.
+  void TakeSending(const TCampaignPreferences &sent);
   bool operator==(const TCampaignPreferences &) const = default;
 };
 

@@ -1,11 +1,15 @@
 #include "reports/LinkCounters.h"
+#include "message/LinkPlaces.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <limits>
+#include <set>
+#include <utility>
 
 namespace {
 constexpr std::string_view Entries = "TrackedLinksEntries", Count = "TrackedLinksCount";
 std::string EntryKey(size_t index) { return "N" + std::to_string(index); }
+std::string HiddenAddress(const TTrackedLink &link) { return "former-" + std::to_string(link.LinkId); }
 } // namespace
 
 TLinkCounters::TLinkCounters(const TIni &ini) {
@@ -34,10 +38,34 @@ bool TLinkCounters::HideAddresses(const std::function<bool(const TTrackedLink &l
   bool areHidden = false;
   for (TTrackedLink &link : links_)
     if (link.LinkId != TTrackedLinks::OpeningId && ofThese(link)) {
-      link.Url = "former-" + std::to_string(link.LinkId);
+      link.Url = HiddenAddress(link);
       areHidden = true;
     }
   return areHidden;
+}
+
+void TLinkCounters::GoOnAfter(const TLinkCounters &sent) {
+  const std::vector<TTrackedLink> own = std::exchange(links_, sent.links_);
+  std::set<int32_t> taken;
+  for (TTrackedLink &link : links_) {
+    taken.insert(link.LinkId);
+    link.Tracked = false;
+  }
+  int32_t next = 0;
+  for (TTrackedLink link : own) {
+    const auto known = std::ranges::find_if(links_, [&](const auto &other) { return IsSameLink(other.Url, link.Url); });
+    if (known != links_.end()) {
+      if (known->Unsubscribe == link.Unsubscribe || IsSameLink(link.Url, UnsubscribePlaceholder)) {
+        known->Tracked = link.Tracked;
+        continue;
+      }
+      known->Url = HiddenAddress(*known); // a click on it means something else now
+    }
+    while (!taken.insert(next).second) ++next;
+    link.LinkId = next;
+    link.Hits = 0;
+    links_.push_back(std::move(link));
+  }
 }
 
 void TLinkCounters::MarkUnsubscribing(const TFormerMessage &message) {

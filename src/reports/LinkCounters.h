@@ -16,6 +16,9 @@ public:
   void Clear();
   /// Those of the message that was sent unsubscribe, and no others of its links.
   void MarkUnsubscribing(const TFormerMessage &message);
+  /// Those of a message that was sent keep their numbers, hits and meaning beside them: people have it, and this one takes its
+  /// place.
+  void GoOnAfter(const TLinkCounters &sent);
   /// Their numbers stay taken, but nobody reads any more where they led. False without any.
   bool HideAddresses(const std::function<bool(const TTrackedLink &link)> &ofThese);
   const std::vector<TTrackedLink> &Items() const { return links_; }

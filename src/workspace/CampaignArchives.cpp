@@ -39,6 +39,7 @@
 #include "workspace/CopiedCampaign.h"
 #include "workspace/KnownCampaigns.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/ReplacedCampaign.h"
 #include "workspace/SentFromHere.h"
 #include "workspace/SharedEntries.h"
 #include "workspace/WhoSaysNo.h"
@@ -77,33 +78,6 @@ TCampaignDocument LoadPrepared(const std::string &folder) {
   document.Load(folder);
   PrepareRecipients(document);
   return document;
-}
-
-/// Whoever was reached by one of them counts as reached in the other. Not so for another letter that somebody has sent: its ids
-/// and its name are what he chose.
-void KeepReached(const std::string &reachedFolder, const std::string &folder, bool isFromHere) {
-  if (!isFromHere && RecordIdOf(reachedFolder) != RecordIdOf(folder)) return;
-  const TCampaignDocument there = LoadPrepared(reachedFolder);
-  TCampaignDocument document = LoadPrepared(folder);
-  document.Reached.AddText(there.Reached.Text(TDataList()));
-  const std::string text = document.Reached.Text(document.Recipients);
-  if (!text.empty()) WriteFile(folder + CampaignFile::Reached, text);
-}
-
-/// The archive is of a letter whose campaign it replaces: what the service has delivered since it delivers to nobody else.
-void KeepResults(const std::string &replaced, const std::string &folder, bool isFromHere) {
-  const TIni known = TIni::FromFile(replaced + CampaignFile::Preferences);
-  TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
-  const std::string message = known.ReadString("Tracking", "IDCMP");
-  if (message.empty() || message != settings.ReadString("Tracking", "IDCMP")) return;
-  settings.WriteString("Tracking", "USBAdmin", known.ReadString("Tracking", "USBAdmin"));
-  settings.SaveTo(folder + CampaignFile::Preferences);
-  const int64_t size = FileSize(replaced + CampaignFile::TrackingResults);
-  if (isFromHere ? size <= FileSize(folder + CampaignFile::TrackingResults)
-                 : !DirectoryExists(replaced + CampaignFolder::Tracking))
-    return;
-  DelTree(folder + CampaignFolder::Tracking);
-  CopyTree(replaced + CampaignFolder::Tracking, folder + CampaignFolder::Tracking);
 }
 
 /// The record stays here, and the list leaves: after a send of two programs it may know fewer people than the record.
@@ -485,8 +459,9 @@ std::string TCampaignArchives::AskTarget(const std::string &archive) const {
     there = FindWhateverCase(there);
     if (!DirectoryExists(there)) return there + "/"; // else a colleague has put it back meanwhile
   }
+  const std::string goes = Loc(WasSentOrPlanned(there + "/") ? "qsUnarchiveReplacesSent" : "qsUnarchiveReplaces");
   const std::optional<int> choice =
-      w_.Ask.AskChoice({.text = LocFormat("qsConfirmUnarchiveExisting", LastFolder(there + "/")),
+      w_.Ask.AskChoice({.text = LocFormat("qsConfirmUnarchiveExisting", LastFolder(there + "/")) + "||" + goes,
                         .choices = {Loc("qsUnarchiveOtherName"), Loc("qsUnarchiveReplace")},
                         .caption = Loc("qsUnArchiveTitle"),
                         .picture = Picture::Question});
@@ -517,6 +492,8 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       TakeBackOwnMessages(campaign.Folder(), target, w_.Folders.ApplicationData());
+      const std::string original =
+          TIni::FromFile(campaign.Folder() + CampaignFile::SentElsewhere).ReadString("General", "Record");
       const std::string &data = w_.Folders.ApplicationData();
       const std::string record = RecordIdOf(campaign.Folder());
       const bool isGoneOne = IsGoneOne(campaign.Folder(), target, data) == true;
@@ -539,14 +516,15 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       AskAboutFormerReaders(w_.Ask, campaign.Folder(), record, data, leftOut);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
-        KeepReached(other, campaign.Folder(), isFromHere); // it was renamed since, and may have been sent
+        // It was renamed since, and may have been sent. Another letter that somebody has sent chose its ids itself.
+        if (isFromHere || RecordIdOf(other) == RecordIdOf(campaign.Folder())) KeepReached(other, campaign.Folder());
         GiveOwnIds(campaign.Folder(), id);
       }
+      NoteOriginal(campaign.Folder(), original, campaigns);
       if (PrepareCampaignFolder(target)) {
         const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
         if (IsOriginal(target, places.ApplicationData)) RememberGone(target, places);
-        KeepReached(target, campaign.Folder(), isFromHere);
-        KeepResults(target, campaign.Folder(), isFromHere);
+        GoOnWith(target, campaign.Folder(), isFromHere, places);
         minded = MindedBy(target);
       }
       campaign.MoveTo(target);

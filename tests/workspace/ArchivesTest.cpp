@@ -446,6 +446,71 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
   EXPECT_EQ(ReadFile(Folder("Spring") + CampaignFile::TrackingResults), "hits since");
 }
 
+/// An agency gives a draft to its customer, and sends it before his corrections are back.
+TEST_F(Archives, ThatReplaceACampaignGoOnWithItsSend) {
+  const std::string data = workspace->Folders.ApplicationData(), given = disk / "Downloads/Spring.tvz",
+                    back = disk / "Back/Spring.tvz";
+  const auto archiveAs = [&](const std::string &path) {
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Other of " + LastFolder(FolderOf(path)))));
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(ArchiveInLot({"Spring"}));
+    ForcePath(FolderOf(path));
+    CopyFile(Archive("Spring"), path);
+  };
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Spring")));
+  Campaign().Content.SetText("Our tables in the garden are open again, with lunch from noon and music on Sunday.");
+  workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\n");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  archiveAs(given);
+  const std::string own = disk / "Own.tvz";
+  MovePath(Archive("Spring"), own);
+  MovePath(Folder(RecordsFolder), disk / "agency/"); // what follows is on another computer
+  MovePath(data + "Sent/", disk / "agency's/");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(given));
+  Campaign().Content.SetText(Campaign().Content.GetText() + " Welcome!");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  archiveAs(back);
+  for (const std::string &theirs : {Folder(RecordsFolder), data + "Sent/"}) DelTree(theirs);
+  MovePath(disk / "agency/", Folder(RecordsFolder));
+  MovePath(disk / "agency's/", data + "Sent/");
+  MovePath(own, Archive("Spring"));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+
+  const std::string record = Campaign().Id;
+  Campaign().Content.Change(
+      [](TMessageRecords &message) { message.Links.AddTrackedLink("https://x.example/menu", false); });
+  Campaign().ChangePreferences([](TCampaignPreferences &sent) {
+    sent.Tracking.Id = "news";
+    sent.SessionCount = 1;
+    SetFirstSending(sent, TDateTime::Now());
+  });
+  Campaign().History.Nodes = {{0, "Spring"}, {1, "Monday"}, {2, "Sent"}};
+  for (const int row : {0, 1}) SendTo(row);
+  TSendRecord(Campaign().RecordPlaces(), "news")
+      .Write(std::vector{KeyOfAddress("a@x.example", Campaign().Recipients),
+                         KeyOfAddress("b@x.example", Campaign().Recipients)},
+             MessageFate::Arrived);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ForcePath(Folder("Spring") + CampaignFolder::Tracking);
+  WriteFile(Folder("Spring") + CampaignFile::TrackingResults, "hits");
+  for (const std::string &archive : {back, back, Archive("Spring")}) {
+    SCOPED_TRACE(archive);
+    ask.Asked.clear();
+    ask.AnswerChoice(1);
+    ASSERT_TRUE(Campaigns().LoadCampaign(archive));
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("has been sent, or")));
+    EXPECT_EQ(Campaign().Content.GetText().ends_with("Welcome!"), archive == back);
+    EXPECT_EQ(Campaign().SentCount(), 2);
+    EXPECT_EQ(Campaign().Id, record);
+    EXPECT_EQ(Campaign().Preferences.Tracking.Id, "news");
+    EXPECT_EQ(Campaign().History.Nodes.size(), 3u);
+    EXPECT_EQ(ReadFile(Folder("Spring") + CampaignFile::TrackingResults), "hits");
+    EXPECT_TRUE(Campaign().Content.Links.Find("https://x.example/menu"));
+  }
+}
+
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   MakeCampaign("Spring", "Sale");
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
