@@ -1,7 +1,9 @@
 #include "campaign/FirstSending.h"
 #include "base/Errors.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/Record.h"
+#include "shared/Ini.h"
 #include "shared/Strings.h"
 #include <cstdio>
 #include <cstdlib>
@@ -43,6 +45,13 @@ TDateTime FirstSending(std::string_view stamp, std::string_view zone) {
   const TDateTime sent = ReadStamp(stamp);
   const std::optional<int> minutes = ReadZone(zone);
   return sent && minutes ? UTCToLocal(IncMinute(sent, -*minutes)) : sent;
+}
+
+bool WasSentOrPlanned(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  const auto has = [&](const char *section, const char *key) { return !settings.ReadString(section, key).empty(); };
+  return settings.ReadInteger("History", "SessionCount") > 0 || has("Others", "StartSendCmp") ||
+         has("Tracking", "IDCMP") || has("Tracking", "FormerIDs");
 }
 
 bool IsPlanned(TDateTime firstSending, const TRecordPlaces &record) {

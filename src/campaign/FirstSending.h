@@ -16,6 +16,8 @@ void ForgetFirstSending(TCampaignPreferences &settings);
 /// By the clock of this machine; none for a campaign that was never sent.
 TDateTime FirstSending(std::string_view stamp, std::string_view zone);
 TDateTime FirstSending(const TCampaignPreferences &settings);
+/// By its own settings. Its record may be that of a copy, too.
+bool WasSentOrPlanned(const std::string &campaignFolder);
 /// That sending is still to come. Who sends now may have a clock that is ahead of this one.
 bool IsPlanned(TDateTime firstSending, const TRecordPlaces &record);
 /// The other way round: what the clock with that zone shows.

@@ -370,7 +370,8 @@ bool TSendChecks::MayRepeat() {
   std::vector<std::string> others, people;
   std::vector<TMovedPerson> moved;
   bool hasOthers = false;
-  RunLong(false, [&, keys = WhoWouldGetItAgain(session_), list = campaign.Recipients](TProgress *) {
+  const std::vector<std::string> keys = WhoWouldGetItAgain(session_);
+  RunLong(false, [&, list = campaign.Recipients](TProgress *) {
     const auto getsNothing = [this](const std::string &address) {
       return !MayBeWrittenTo(address, order_.Lists.get());
     };
@@ -385,7 +386,7 @@ bool TSendChecks::MayRepeat() {
   if (people.empty()) return true;
   using TActs = std::vector<std::string>;
   // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
-  const std::vector<std::string> campaigns = CampaignsWithMessage(session_);
+  const std::vector<std::string> campaigns = CampaignsWithMessage(session_, keys);
   std::string by = campaigns.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
   std::vector<std::string> successors;
   RunLong(false, [&, list = campaign.Recipients](TProgress *) {

@@ -183,13 +183,25 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const
   return people;
 }
 
-std::vector<std::string> CampaignsWithMessage(const TSession &session) {
+std::vector<std::string> CampaignsWithMessage(const TSession &session, const std::vector<std::string> &people) {
   const std::string &campaigns = session.Folders.Campaigns;
-  const std::vector<std::string> records =
-      RecordsWithMessage(campaigns, InAllWordings(session, DigestsOfMessage(session)));
-  std::vector<std::string> names;
-  for (const TCampaignFolder &folder : CampaignFolders(campaigns))
-    if (std::ranges::find(records, folder.RecordId) != records.end()) names.push_back(folder.Name);
+  const std::vector<std::string> message = InAllWordings(session, DigestsOfMessage(session));
+  std::vector<std::string> records = RecordsWithMessage(campaigns, message);
+  ReadRecords(session, records, [&] {
+    std::erase_if(records, [&](const std::string &id) {
+      TRecord record(RecordPlacesOf(session.Campaign.Folder, id));
+      record.Follow(message);
+      record.Read();
+      return std::ranges::none_of(people, [&](const std::string &key) { return record.LettersTo(key) > 0; });
+    });
+  });
+  std::vector<std::string> names, sent;
+  for (const TCampaignFolder &folder : CampaignFolders(campaigns)) {
+    if (std::ranges::find(records, folder.RecordId) == records.end()) continue;
+    names.push_back(folder.Name);
+    if (WasSentOrPlanned(campaigns + folder.Name + "/")) sent.push_back(folder.Name); // a version of it has its record
+  }
+  if (!sent.empty()) names = std::move(sent);
   if (names.size() > 1) std::erase(names, session.Campaign.Name()); // whose own send was stopped before anybody got it
   return names;
 }

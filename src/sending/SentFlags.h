@@ -34,8 +34,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 /// Who has it from this very campaign. Since then somebody has typed a new address into his row. `list`: that of the campaign, or
 /// its copy on another thread.
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list);
-/// The names of the campaigns that have sent the open one's message, in whatever wording, or will.
-std::vector<std::string> CampaignsWithMessage(const TSession &session);
+/// The names of the campaigns that have sent the open one's message, in whatever wording, or will, to one of these people: keys.
+std::vector<std::string> CampaignsWithMessage(const TSession &session, const std::vector<std::string> &people);
 /// Of these addresses in the list, whose were somebody else's in the lists of those campaigns: their present people, with names.
 std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, const TDataList &list,
                                                    const std::vector<std::string> &addresses,

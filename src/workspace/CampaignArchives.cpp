@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/HeaderFile.h"
 #include "campaign/KeptTexts.h"

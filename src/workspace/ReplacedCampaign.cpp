@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/Record.h"
 #include "recipients/Placeholders.h"
 #include "reports/LinkCounters.h"
@@ -73,12 +74,6 @@ void TakeSending(const std::string &replaced, const std::string &folder, bool is
 }
 
 } // namespace
-
-bool WasSentOrPlanned(const std::string &campaignFolder) {
-  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  return settings.ReadInteger("History", "SessionCount") > 0 ||
-         !settings.ReadString("Others", "StartSendCmp").empty() || !LettersOf(campaignFolder).empty();
-}
 
 void KeepReached(const std::string &reachedFolder, const std::string &folder) {
   TCampaignDocument there, document;

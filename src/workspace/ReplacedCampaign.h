@@ -5,8 +5,6 @@
 
 struct TMergePlaces;
 
-/// Also one whose send is only planned. Throws ETovarelle.
-bool WasSentOrPlanned(const std::string &campaignFolder);
 /// Whoever was reached by one of them counts as reached in the other.
 void KeepReached(const std::string &reachedFolder, const std::string &folder);
 /// `folder`: what is about to take the place of the campaign in `replaced`. `isFromHere`: it lay among this person's archives. Only

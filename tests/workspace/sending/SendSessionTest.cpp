@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
 #include "data/RowsWhere.h"
@@ -484,6 +485,41 @@ TEST_F(SendSession, AnOriginalThatWasNeverSentLeavesOutWhoHasTheCorrectedCopy) {
   Write("Our autumn fair is over, and the next one begins in May");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Reached().size(), 6U);
+}
+
+/// Its customer has corrected the draft, which was sent meanwhile, and gives it back: it replaces the campaign, or lies beside it.
+TEST_F(SendSession, ACorrectedArchiveLeavesOutWhoHasTheCampaign) {
+  const std::string text = "Dear customers, our summer sale begins on Monday. You'll find garden chairs, tables and "
+                           "parasols at half price, as long as we have them.",
+                    theirs = disk / "theirs/", given = disk / "Downloads/Spring.tvz";
+  MakeList(3);
+  Write(text);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  CopyTree(Folder(), disk / "theirs");
+  ForgetForeignMessages(theirs); // as their program does
+  WriteFile(theirs + CampaignFile::Id, NewRecordId());
+  WriteFile(theirs + CampaignFile::Text, text + " Welcome!");
+  ForcePath(FolderOf(given));
+  CompressStreams(given, ArchiveEntriesOf(theirs));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Spring (1)");
+  ASSERT_TRUE(workspace->Campaigns.SaveOwnVersion()); // which has sent nothing itself
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsSendCanceledNoDest"));
+  for (const bool replaces : {false, true, true}) {
+    SCOPED_TRACE(replaces);
+    ask.AnswerChoice(replaces);
+    if (!replaces) ask.AnswerText("Beside");
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(campaign().Content.GetText(), HasSubstr("Welcome!"));
+    ask.Asked.clear();
+    if (!replaces) ask.Answer(Modal::Cancel);
+    Send();
+    EXPECT_THAT(ask.Asked, ElementsAre(replaces ? HasSubstr(Loc("qsSendCanceledNoDest"))
+                                                : HasSubstr("These campaigns have sent it, or will:|\tSpring\r")));
+    EXPECT_THAT(server.Mails(), SizeIs(3));
+  }
 }
 
 /// Somebody stops a send, corrects a word and sends the rest. Next month's newsletter in the same campaign is another message.
