@@ -525,6 +525,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       if (PrepareCampaignFolder(target)) {
         const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
         if (IsOriginal(target, places.ApplicationData)) RememberGone(target, places);
+        AskAboutDeleted(w_.Ask, target, campaign.Folder());
         GoOnWith(target, campaign.Folder(), isFromHere, places);
         minded = MindedBy(target);
       }

@@ -1,17 +1,26 @@
 #include "workspace/ReplacedCampaign.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/FirstSending.h"
 #include "campaign/Record.h"
 #include "recipients/Placeholders.h"
 #include "reports/LinkCounters.h"
 #include "reports/ResultsMerge.h"
+#include "shared/Acts.h"
+#include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "workspace/KnownCampaigns.h"
 #include "workspace/SentFromHere.h"
 #include <algorithm>
+#include <set>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -98,6 +107,36 @@ void GoOnWith(const std::string &replaced, const std::string &folder, bool isFro
   WriteFile(folder + CampaignFile::History, history.ToText());
   if (goesOn && WasSentOrPlanned(replaced) && !IsFromElsewhere(replaced, data))
     TakeSending(replaced, folder, isFromHere, places);
+}
+
+void AskAboutDeleted(TAsk &ask, const std::string &replaced, const std::string &folder) {
+  TDeletedKeys all = PeopleLeftOut(folder);
+  std::set<std::string> keys;
+  for (const auto &person : PeopleLeftOut(replaced))
+    if (all.insert(person).second) keys.insert(person.first);
+  if (keys.empty()) return;
+  TCampaignDocument document;
+  document.Load(folder);
+  PrepareRecipients(document);
+  std::vector<TRow> rows;
+  std::vector<std::string> people;
+  const int email = document.Recipients.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : document.Recipients.Rows())
+    if (std::string address = Trim(row.GetField(email)); keys.contains(lowercaseStringToMd5(address))) {
+      rows.push_back(row);
+      people.push_back(std::move(address));
+    }
+  if (people.empty()) return;
+  const TAct act = AskAct(ask, {.text = LocFormat("qsDeletedReturn", people.size(), AllNamesOf(people)),
+                                .caption = Loc("qsUnArchiveTitle"),
+                                .acts = {"qsDeletedStayOut", "qsDeletedComeBack"}});
+  if (!act) throw EAbort();
+  if (act != "qsDeletedStayOut") return;
+  document.Recipients.SetFlagOfAll(RowFlag::ToDelete, false);
+  for (const TRow &row : rows) row.SetFlag(RowFlag::ToDelete, true);
+  document.Recipients.Rows().PackToDelete();
+  if (!document.SaveRecipients(ask)) throw EAbort();
+  SetPeopleLeftOut(folder, all);
 }
 
 void NoteOriginal(const std::string &folder, const std::string &original, const std::string &campaignsFolder) {

@@ -1,6 +1,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/FirstSending.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/RecordFile.h"
@@ -11,6 +12,7 @@
 #include "recipients/Recipients.h"
 #include "session/Senders.h"
 #include "shared/Archive.h"
+#include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "workspace/BlockedPeople.h"
@@ -508,6 +510,15 @@ TEST_F(Archives, ThatReplaceACampaignGoOnWithItsSend) {
     EXPECT_EQ(Campaign().History.Nodes.size(), 3u);
     EXPECT_EQ(ReadFile(Folder("Spring") + CampaignFile::TrackingResults), "hits");
     EXPECT_TRUE(Campaign().Content.Links.Find("https://x.example/menu"));
+  }
+
+  for (const bool comesBack : {false, true}) {
+    SetPeopleLeftOut(Folder("Spring"), {{lowercaseStringToMd5("b@x.example"), ""}}); // deleted by hand
+    ask.AnswerChoice(1);
+    ask.Answer(comesBack ? Modal::No : Modal::Yes);
+    ASSERT_TRUE(Campaigns().LoadCampaign(back)) << testing::PrintToString(ask.Asked);
+    EXPECT_EQ(Campaign().Recipients.GetCount(), comesBack ? 2 : 1);
+    EXPECT_EQ(PeopleLeftOut(Folder("Spring")).empty(), comesBack);
   }
 }
 
