@@ -42,8 +42,10 @@ void ForEachShown(std::string_view html, const std::function<void(std::string_vi
   });
 }
 
-/// Of a signature the HTML alone has fields: its text leaves as it is written.
-void ForEachShownPage(const TMessageSnapshot &campaign, const std::function<void(std::string_view)> &handle) {
+/// Of the message without what some people alone read.
+void ForEachShownPart(const TMessageSnapshot &campaign, const std::function<void(std::string_view)> &handle) {
+  handle(campaign.Text);
+  if (campaign.Signature) handle(campaign.Signature->Text);
   if (!campaign.HasHtml) return;
   ForEachShown(campaign.Html, handle);
   if (campaign.Signature) ForEachShown(campaign.Signature->Html, handle);
@@ -65,9 +67,9 @@ std::vector<std::string> UnfinishedFieldsOf(std::string_view text) {
 /// The references that the message shows, also those within the contents of others.
 std::vector<const TReference *> UsedReferences(const TMessageSnapshot &campaign) {
   if (!campaign.References) return {};
-  std::vector<std::string_view> texts{campaign.Text};
+  std::vector<std::string_view> texts;
   for (const auto &line : campaign.HeaderLines) texts.emplace_back(line.second);
-  ForEachShownPage(campaign, [&](std::string_view piece) { texts.push_back(piece); });
+  ForEachShownPart(campaign, [&](std::string_view piece) { texts.push_back(piece); });
   return ReferencesIn(texts, *campaign.References);
 }
 
@@ -226,8 +228,7 @@ std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
     }
   };
   for (const auto &line : campaign.HeaderLines) look(line.second);
-  look(campaign.Text);
-  ForEachShownPage(campaign, look);
+  ForEachShownPart(campaign, look);
   for (const TReference *reference : UsedReferences(campaign))
     for (const TContenu &content : reference->Contents) ForEachShown(content.Text, look);
   return names;

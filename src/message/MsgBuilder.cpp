@@ -262,15 +262,15 @@ void TMsgBuilder::TextBody() {
   std::vector<std::string> texts;
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
   texts.push_back(TextWithUnsubscribeLink(campaign_));
-  std::string signature;
   if (campaign_.Signature) {
-    signature = WithWayOut(campaign_.Signature->Text, campaign_) + "\r\n";
-    if (!campaign_.Text.empty() && !campaign_.Text.ends_with('\n')) signature.insert(0, "\r\n");
-    if (signature.find(campaign_.Signature->Text) == signature.npos) // it has a link of the reader now
-      texts.push_back(Replace(std::exchange(signature, ""), "&amp;", "&"));
+    const std::string &written = campaign_.Signature->Text;
+    std::string signature = WithWayOut(written, campaign_);
+    if (signature != written) signature = Replace(signature, "&amp;", "&"); // it has a link of the reader now
+    const bool isOnLine = campaign_.Text.empty() || campaign_.Text.ends_with('\n');
+    texts.push_back((isOnLine ? "" : "\r\n") + signature + "\r\n");
   }
   for (std::string &text : texts) text = WithPlainLinks(WithDigitsOf(context_.CodePage, text), campaign_);
-  Body(TextForm::Plain, std::move(texts), WithPlainLinks(signature, campaign_));
+  Body(TextForm::Plain, std::move(texts));
 }
 
 void TMsgBuilder::HtmlBody() {
@@ -279,8 +279,7 @@ void TMsgBuilder::HtmlBody() {
   Body(TextForm::Html, {std::move(html)});
 }
 
-/// `unfilled` follows the texts and keeps its braces.
-void TMsgBuilder::Body(TextForm form, std::vector<std::string> texts, std::string_view unfilled) {
+void TMsgBuilder::Body(TextForm form, std::vector<std::string> texts) {
   const bool isHtml = form == TextForm::Html;
   for (std::string &text : texts) text = WithWholeAddresses(std::move(text), campaign_);
   Line((isHtml ? "Content-Type: text/html; charset=\"" : "Content-Type: text/plain; charset=\"") + campaign_.Charset +
@@ -288,29 +287,26 @@ void TMsgBuilder::Body(TextForm form, std::vector<std::string> texts, std::strin
   Line("");
   const std::string encoding =
       std::string("Content-Transfer-Encoding: ") + (isHtml ? "Quoted-Printable" : "quoted-printable") + "\r\n\r\n";
-  if (campaign_.Mode != SendMode::Direct) return BodyForPlatform(form, encoding, texts, unfilled);
+  if (campaign_.Mode != SendMode::Direct) return BodyForPlatform(form, encoding, texts);
   auto segment = std::make_unique<TSegment>();
   segment->fixed = encoding;
   segment->form = form;
   for (const auto &text : texts) segment->texts.emplace_back(text, context_, form);
-  if (!unfilled.empty()) segment->texts.push_back(TTemplate::AsWritten(unfilled, context_, form));
   for (auto &text : segment->texts) text.PrepareForBody(campaign_.EightBitBodies);
   segments_.push_back(std::move(segment));
 }
 
 void TMsgBuilder::BodyForPlatform(TextForm form, std::string_view quotedPrintable,
-                                  const std::vector<std::string> &texts, std::string_view unfilled) {
+                                  const std::vector<std::string> &texts) {
   if (campaign_.Mode == SendMode::Routing) {
     TTaggedText body;
     for (const auto &text : texts) AppendForRouting(body, SubstituteForPlatform(text, context_, form), context_, form);
-    AppendForRouting(body, Replace(unfilled, "[", "[["), context_, TextForm::Plain);
     // The routing platform puts in values that are quoted-printable already.
     (Fixed() += quotedPrintable) += QuotedPrintable(body.Bytes, body.Tags);
     return;
   }
   std::string bytes;
   for (const auto &text : texts) bytes += EncodeForRelay(SubstituteForPlatform(text, context_, form), context_, form);
-  bytes += EncodeText(unfilled, context_.CodePage);
   const std::string lines = WithLineEnds(bytes);
   const bool eightBit = campaign_.EightBitBodies && !HasLineOver(LongestMailLine, lines);
   Fixed() += eightBit ? EightBitEncoding : quotedPrintable;

@@ -92,9 +92,8 @@ private:
   void Line(std::string_view text);
   void Header();
   void HeaderLine(HeaderKind kind, std::string_view value);
-  void Body(TextForm form, std::vector<std::string> texts, std::string_view unfilled = {});
-  void BodyForPlatform(TextForm form, std::string_view quotedPrintable, const std::vector<std::string> &texts,
-                       std::string_view unfilled);
+  void Body(TextForm form, std::vector<std::string> texts);
+  void BodyForPlatform(TextForm form, std::string_view quotedPrintable, const std::vector<std::string> &texts);
   void MixedMessage(const std::function<void()> &content);
   void RelatedMessage();
   void AlternativeMessage();

@@ -445,14 +445,6 @@ TTemplate TTemplate::OfField(const TMadeValue &value, TTemplateContext &context)
   return result;
 }
 
-TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context, TextForm form) {
-  TTemplate result;
-  result.context_ = &context;
-  result.form_ = form;
-  TCompiler{result, context, form}.Literal(text);
-  return result;
-}
-
 bool TTemplate::IsStatic() const {
   return std::all_of(parts_.begin(), parts_.end(), [](const auto &part) { return part->Kind == TPart::Literal; });
 }

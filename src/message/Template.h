@@ -125,8 +125,6 @@ public:
 
   /// One field, as it is filled in at such a place.
   static TTemplate OfField(const TMadeValue &value, TTemplateContext &context);
-  /// A text whose braces are text.
-  static TTemplate AsWritten(std::string_view text, TTemplateContext &context, TextForm form);
 
   bool IsStatic() const;
   /// Whether two recipients may get different texts. The time, say, is no such difference.

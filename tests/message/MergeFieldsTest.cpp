@@ -10,7 +10,8 @@ TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
   campaign.Html = "<style>p {x</style><!-- p {color:red} --><p>{Nmae} Chère {Pr&eacute;nom!</p>"
                   "<!-- {Old} --><!--[if mso]><style>@media x{td{a:b}}</style>{Outlook}<![endif]-->";
   campaign.Signature = {"{Shop}", "{In the text}"};
-  EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Prénom", "{Nmae}", "{Outlook}", "{Shop}"}));
+  EXPECT_EQ(FieldsWithoutValue(campaign),
+            (std::vector<std::string>{"{Prénom", "{Nmae}", "{In the text}", "{Outlook}", "{Shop}"}));
 }
 
 TEST(MergeFields, AnyNumberOfCommentsMayStandWithinEachOther) {

@@ -135,7 +135,7 @@ TEST(MsgBuilder, LinksPixelAndSignatureStandWhereTheyBelong) {
   campaign.Purpose = BuildPurpose::Send;
   campaign.HeaderLines.emplace_back("List-Unsubscribe", "{$List-Unsubscribe}");
   campaign.Html = "<html><body><a href=\"http://a.fr/?n={Prénom}\">x</a> <a href='http://b.fr/'>y</a></BODY></html>";
-  campaign.Signature = {"<b>Shop</b>", "Shop"};
+  campaign.Signature = {"<b>Shop</b>", "Bye, {Prénom}"};
   campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?", .UsbUrl = "http://usb/?"};
   campaign.Links.TrackedLinksClear(true);
   campaign.Links.AddTrackedLink("http://a.fr/?n={Prénom}", true);
@@ -148,6 +148,7 @@ TEST(MsgBuilder, LinksPixelAndSignatureStandWhereTheyBelong) {
                                  md5 +
                                  "\" border=\"0\" width=\"1\" height=\"1\">\r\n"
                                  "<b>Shop</b>\r\n</BODY></html>"));
+  EXPECT_THAT(message, HasSubstr("\r\nBye, Zoé\r\n"));
   EXPECT_THAT(message, HasSubstr("List-Unsubscribe: <http://hit/?3&CID&0&" + md5 + "&Zo%C3%A9>\r\n"));
   campaign.Html = "<p>no end";
   EXPECT_THAT(Build(campaign, Zoe), ContainsRegex("<p>no end<img src=[^>]*>\r\n<b>Shop</b>\r\n</HTML>"));
@@ -181,7 +182,7 @@ TEST(MsgBuilder, TellsWhetherMessagesDiffer) {
     campaign.Text = text;
     campaign.Html = html;
     campaign.HasHtml = !html.empty();
-    if (!signature.empty()) campaign.Signature = {std::string(signature), "{Prénom}"};
+    if (!signature.empty()) campaign.Signature = {std::string(signature), std::string(signature)};
     EXPECT_EQ(TMsgBuilder(campaign).IsPersonal(), isPersonal) << header << text << html << signature;
   }
   TMessageSnapshot tracked = Campaign();

@@ -27,11 +27,6 @@ TContentEdit::TContentEdit(TWorkspace &workspace, const TSignature &signature)
   row->addWidget(picture);
   row->addWidget(label);
   row->addWidget(name_, 1);
-  const auto hint = new QLabel;
-  hint->setObjectName("LabelTextFields");
-  hint->setFont(Face(Type::Small));
-  hint->setForegroundRole(QPalette::PlaceholderText);
-  hint->setWordWrap(true);
   const auto buttons = new QDialogButtonBox;
   buttons->addButton("", QDialogButtonBox::AcceptRole)->setObjectName("OkBut");
   buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
@@ -39,7 +34,6 @@ TContentEdit::TContentEdit(TWorkspace &workspace, const TSignature &signature)
   column->setSpacing(Space::Row);
   column->addLayout(row);
   column->addWidget(tabs_, 1);
-  column->addWidget(hint);
   column->addWidget(buttons);
   resize(760, 520);
   TradControls();
