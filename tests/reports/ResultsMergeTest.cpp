@@ -14,6 +14,7 @@
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
+#include "message/TrackedLinks.h"
 #include "message/UnsubscribeClicks.h"
 #include "reports/ClickedCampaign.h"
 #include "reports/LinkCounters.h"
@@ -522,6 +523,26 @@ TEST_F(ResultsMerge, ARebuildCountsTheSameInWhateverOrderTheFilesStand) {
   MovePath(std::ranges::max(GetFiles(archive, "*.txt")), archive + "0.txt"); // the clock of another country
   RebuildResults(campaign, {lists});
   EXPECT_EQ(Results(), results);
+}
+
+/// Another message takes the place of one that people have.
+TEST(LinkCounters, NumbersAndMeaningOfLinksThatWereSentStay) {
+  const auto linksOf = [](const std::vector<TTrackedLink> &links) {
+    TIni ini;
+    ini.WriteInteger("General", "TrackedLinksSep", 0xA4);
+    ini.WriteInteger("General", "TrackedLinksCount", static_cast<int64_t>(links.size()));
+    for (size_t i = 0; i < links.size(); ++i)
+      ini.WriteString("TrackedLinksEntries", "N" + std::to_string(i), TTrackedLinks::EntryToText(links[i]));
+    return TLinkCounters(ini);
+  };
+  TLinkCounters links = linksOf({{"http://a.fr/new", true, false, 0, 0},
+                                 {"http://a.fr/bye", true, true, 1, 0},
+                                 {"http://a.fr/shop", true, false, 2, 0}});
+  links.GoOnAfter(linksOf({{"http://a.fr/shop", true, false, 0, 5}, {"http://a.fr/bye", true, false, 1, 3}}));
+  EXPECT_THAT(links.Items(), testing::IsSupersetOf({TTrackedLink{"http://a.fr/shop", true, false, 0, 5},
+                                                    {"former-1", false, false, 1, 3},
+                                                    {"http://a.fr/new", true, false, 2, 0},
+                                                    {"http://a.fr/bye", true, true, 3, 0}}));
 }
 
 } // namespace
