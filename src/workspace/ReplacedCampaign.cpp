@@ -98,7 +98,6 @@ void KeepReached(const std::string &reachedFolder, const std::string &folder) {
 void GoOnWith(const std::string &replaced, const std::string &folder, bool isFromHere, const TMergePlaces &places) {
   const std::string record = RecordIdOf(replaced), own = RecordIdOf(folder), &data = places.ApplicationData;
   const bool isKnown = IsKnownCampaign(replaced, data); // else nobody has said yet whose it is
-  if (!isKnown && !isFromHere && record != own) return;
   const bool goesOn = record == own || (isKnown && !HasReachedSomebody(RecordPlacesOf(replaced, own)));
   if (goesOn) WriteFile(folder + CampaignFile::Id, record);
   KeepReached(replaced, folder);
