@@ -10,6 +10,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/Recipients.h"
+#include "reports/ResultsMerge.h"
 #include "session/Senders.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
@@ -496,7 +497,10 @@ TEST_F(Archives, ThatReplaceACampaignGoOnWithItsSend) {
              MessageFate::Arrived);
   ASSERT_TRUE(Campaigns().SaveCampaign());
   ForcePath(Folder("Spring") + CampaignFolder::Tracking);
-  WriteFile(Folder("Spring") + CampaignFile::TrackingResults, "hits");
+  WriteFile(Folder("Spring") + ResultsFile::Delivered,
+            "203001010000\t" + KeyOfAddress("a@x.example", Campaign().Recipients) + "\t-1\t#1\r\n");
+  EXPECT_EQ(MergeNewResults(Folder("Spring"), {workspace->Folders.Blacklists, data}).Opens, 1);
+  const std::string results = ReadFile(Folder("Spring") + CampaignFile::TrackingResults);
   for (const std::string &archive : {back, back, Archive("Spring")}) {
     SCOPED_TRACE(archive);
     ask.Asked.clear();
@@ -508,7 +512,8 @@ TEST_F(Archives, ThatReplaceACampaignGoOnWithItsSend) {
     EXPECT_EQ(Campaign().Id, record);
     EXPECT_EQ(Campaign().Preferences.Tracking.Id, "news");
     EXPECT_EQ(Campaign().History.Nodes.size(), 3u);
-    EXPECT_EQ(ReadFile(Folder("Spring") + CampaignFile::TrackingResults), "hits");
+    EXPECT_EQ(ReadFile(Folder("Spring") + CampaignFile::TrackingResults), results);
+    EXPECT_EQ(Campaign().Content.Links.FindId(TTrackedLinks::OpeningId)->Hits, 1);
     EXPECT_TRUE(Campaign().Content.Links.Find("https://x.example/menu"));
   }
 
