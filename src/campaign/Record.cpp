@@ -213,6 +213,16 @@ std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
   return ids;
 }
 
+std::string KnownOfMessage(const std::string &campaignsFolder, const std::vector<std::string> &records,
+                           const std::vector<std::string> &message) {
+  std::string known;
+  for (const std::string &id : records)
+    for (const std::string &path : FilesOf(campaignsFolder + RecordsFolder + "/" + id + "/"))
+      if (const std::vector<std::string> head = HeadOf(path); IsOfMessage(head, message))
+        known += (known.empty() ? "" : ",") + head[0] + ":" + std::to_string(ReadFrom(path, 0).size());
+  return known;
+}
+
 /// What left in the same round as the latest send of the message: a round ends when everybody is included again, or with the
 /// letter, where that is known.
 static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &message, const std::string &folder) {
@@ -359,7 +369,13 @@ struct TRecord::TFile {
   }
   bool IsOfSend() const { return Head.size() > 4; }
   bool IsOfList() const { return Head.size() > 3 && Head[3] == ListLetter; } // it tells again what others have told
-  int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }
+  int64_t BegunAt() const { return std::strtoll(Head.at(0).c_str(), nullptr, 16); } // seconds since 1970
+  int32_t Begun() const { return static_cast<int32_t>(BegunAt() / 60); }
+  /// Tools that copy files give them the time of the copy. No program writes to one for long.
+  int64_t LastWritten() const {
+    constexpr int64_t longest = 3600;
+    return Time > BegunAt() + longest ? BegunAt() : Time;
+  }
   bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
   /// Until when its send may go on somewhere else, whatever the locks say: seconds since 1970. It writes every few seconds.
   int64_t AwaitedUntil() const {
@@ -541,9 +557,11 @@ static void ReadClock(std::string_view text, std::map<std::string, size_t, std::
 }
 
 /// The lines that tell what counts no more, wherever it stands. True when there are any.
-bool TRecord::Learn(std::string_view text) {
+bool TRecord::Learn(std::string_view text, char kind) {
   bool hasLearned = false;
-  for (size_t at = text.starts_with("= ") ? 0 : text.find("\n= "); at != text.npos; at = text.find("\n= ", at + 1)) {
+  const std::string begin{'\n', kind, ' '};
+  for (size_t at = text.starts_with(std::string_view(begin).substr(1)) ? 0 : text.find(begin); at != text.npos;
+       at = text.find(begin, at + 1)) {
     const std::string_view line = text.substr(text[at] == '\n' ? at + 3 : at + 2);
     const size_t end = std::min(line.find('\n'), line.size()), blank = std::min(line.find(' '), end);
     const std::string_view files = line.substr(0, blank);
@@ -728,6 +746,10 @@ void TRecord::Follow(std::vector<std::string> letter) {
   doubtful_.swap(anew.doubtful_);
 }
 
+void TRecord::LeaveOutRepeated(const TRecordPlaces &campaign) {
+  for (const std::string &path : FilesOf(campaign.Shared)) Learn(ReadFrom(path, 0), 'r');
+}
+
 void TRecord::AddEarlier(std::vector<TLetterPerson> people) {
   earlier_ = std::move(people);
   CountEarlier();
@@ -879,7 +901,7 @@ std::vector<TRecord::TInterrupted> TRecord::Settle() {
   std::vector<TInterrupted> inOrder;
   for (auto &[send, told] : interrupted) {
     for (const auto &[id, file] : *files_)
-      if (SendOf(id) == send) told = {told.Reached + file.Reached, std::max(told.Time, file.Time)};
+      if (SendOf(id) == send) told = {told.Reached + file.Reached, std::max(told.Time, file.LastWritten())};
     inOrder.push_back(told);
   }
   if (!lines.empty()) Write(lines, letter_.front());

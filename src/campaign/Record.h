@@ -27,6 +27,8 @@
 //                                                   everybody without a key. "+," before the files: the letter did reach
 //                                                   them, but they may get it again. A send that a person wants to reach
 //                                                   whoever has its message from other campaigns names their files
+//   r <file>:<bytes>,<file>:<bytes>... KEY KEY...   a person wants these to get the message from this campaign, though files of
+//                                                   others say up to there that they have it
 //   f <file>:<bytes>,<file>:<bytes>...   a send has come to the end of its list: nobody waits for the rest of what these
 //                                        files tell up to there
 #pragma once
@@ -83,6 +85,9 @@ int64_t LastBegun(const TRecordPlaces &places);
 /// Of all campaigns that this message was sent with, by one of its digests: their ids.
 std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
                                             const std::vector<std::string> &message);
+/// How much these records tell of that message by now: as the lines name their files. Throws EFileError.
+std::string KnownOfMessage(const std::string &campaignsFolder, const std::vector<std::string> &records,
+                           const std::vector<std::string> &message);
 /// That message in all wordings: whoever corrects it between two sends, and includes nobody again, goes on with one message.
 /// Throws EFileError.
 std::vector<std::string> WordingsOf(const std::string &campaignsFolder, std::vector<std::string> message);
@@ -185,6 +190,8 @@ public:
   bool HasSendEnded() const;
   /// For who asks on another thread.
   std::shared_ptr<const TKeyCounts> CopyPeople() const { return std::make_shared<TKeyCounts>(people_); }
+  /// Before the first look: what a person knew who has let that campaign repeat the letter doesn't count. Throws EFileError.
+  void LeaveOutRepeated(const TRecordPlaces &campaign);
   /// The letter went to these before there were records, or where this one isn't known.
   void AddEarlier(std::vector<TLetterPerson> people);
   /// What comes next is another letter.
@@ -280,7 +287,7 @@ private:
   std::map<std::string, TSource> Sources();
   void KeepCopies(const std::map<std::string, TSource> &sources) const;
   std::vector<TNews> News(const std::map<std::string, TSource> &sources);
-  bool Learn(std::string_view text);
+  bool Learn(std::string_view text, char kind = '=');
   void Take(const TNews &news);
   void TakeMessage(std::string_view keys, size_t place, TFile &file);
   void Conclude(MessageFate fate, size_t place, TFile &file);

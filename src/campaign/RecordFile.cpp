@@ -221,6 +221,15 @@ void TSendRecord::Add(std::string lines, bool waitForDisk, TRecordFile::Says say
   owed_.clear();
 }
 
+void TSendRecord::Repeat(const TRepeated &repeated) {
+  std::string lines;
+  if (!repeated.Known.empty()) lines = "= " + repeated.Known + "\n";
+  if (!repeated.Asked.empty() && !repeated.People.empty())
+    lines += LineOf('r', repeated.People).insert(2, repeated.Asked + " ");
+  if (!repeated.Moved.empty()) lines += LineOf('=', repeated.Moved).insert(2, "- ");
+  Add(std::move(lines), false, TRecordFile::Says::What);
+}
+
 void TSendRecord::Announce(std::span<const std::string> keys) {
   std::shared_ptr<TRecordFile> file;
   {

@@ -90,8 +90,14 @@ public:
   /// To be told every few seconds, also while it rests: others see that it goes on. It begins with the first. Throws EFileError.
   enum class Turn : char { Awaited = 'w', Taken = 'p' };
   void Tell(Turn turn);
-  /// A person wants that those get the message again of whom other campaigns have told so much (TRecord::Clock). Throws EFileError.
-  void Repeat(const std::string &known) { Add("= " + known + "\n", false, TRecordFile::Says::What); }
+  /// A person wants that some get the message again. Throws EFileError.
+  struct TRepeated {
+    std::string Known; // what other campaigns have told of it (TRecord::Clock)
+    std::string Asked; // the same in all wordings (KnownOfMessage), when the person was asked about these keys:
+    std::vector<std::string> People; // who has it from there
+    std::vector<std::string> Moved;  // who has it from this campaign, at another address
+  };
+  void Repeat(const TRepeated &repeated);
   /// Nobody is left in the list. Its files say so in the end.
   void ReachEndOfList() { hasReachedEnd_ = true; }
 

@@ -3,12 +3,14 @@
 #pragma once
 #include "base/LockFile.h"
 #include "campaign/Record.h"
+#include "campaign/RecordFile.h"
 #include "sending/ReturnedMails.h"
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 class TSession;
@@ -23,10 +25,13 @@ public:
   /// That of another campaign (its id), which nobody has. `message`: the digests of its wordings, that of the original last.
   TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign,
                std::vector<std::string> message);
-  /// A person wants that those get it again who had it then.
-  void Repeat() { repeated_ = known_; }
-  /// Whom: as a record names what is known (TRecord::Clock). Empty when nobody wants that.
-  const std::string &Repeated() const { return repeated_; }
+  /// A person wants that those get it again who had it then. He was asked about `people`, when `asked` was known, and `moved`:
+  /// the record of the send tells it the next one (TSendRecord::TRepeated).
+  void Repeat(std::string asked, std::vector<std::string> people, std::vector<std::string> moved) {
+    repeated_ = {known_, std::move(asked), std::move(people), std::move(moved)};
+  }
+  /// None when nobody wants that.
+  const std::optional<TSendRecord::TRepeated> &Repeated() const { return repeated_; }
 
   // What follows is for the thread of a send.
   /// False while another campaign is being sent with it.
@@ -47,7 +52,8 @@ private:
   const std::string campaigns_, blacklists_, id_; // the last is the open campaign's
   const std::vector<std::string> message_;
   std::unordered_map<std::string, int> then_; // by keys: how many had left for the person
-  std::string known_, repeated_;
+  std::string known_;
+  std::optional<TSendRecord::TRepeated> repeated_;
   std::unique_ptr<TRecord> others_;
   std::unordered_multimap<std::string, std::string> addresses_; // by keys, those of the same people
   std::optional<TReturnedMails> returned_;

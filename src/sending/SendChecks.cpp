@@ -370,7 +370,8 @@ bool TSendChecks::MayRepeat() {
   std::vector<std::string> others, people;
   std::vector<TMovedPerson> moved;
   bool hasOthers = false;
-  const std::vector<std::string> keys = WhoWouldGetItAgain(session_);
+  std::string known;
+  const std::vector<std::string> keys = WhoWouldGetItAgain(session_, &known);
   RunLong(false, [&, list = campaign.Recipients](TProgress *) {
     const auto getsNothing = [this](const std::string &address) {
       return !MayBeWrittenTo(address, order_.Lists.get());
@@ -400,9 +401,10 @@ bool TSendChecks::MayRepeat() {
        .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
        .leave = "qsDontSend",
        .enterLeaves = true});
+  if (!act) return false;
   if (act != "qsSendToOthers") {
-    order_.SameMessage->Repeat();
-    return act.has_value();
+    RepeatFor(others, moved, std::move(known));
+    return true;
   }
   WriteHaveMessage(campaign.History, people, successors);
   if (!moved.empty()) recipients_.StayReached(moved);
@@ -427,6 +429,24 @@ bool TSendChecks::MayRepeat() {
   });
   recipients_.ReachElsewhere(others);
   return CountPeople();
+}
+
+/// The answer holds until everybody has it: a send may be stopped, and go on.
+void TSendChecks::RepeatFor(const std::vector<std::string> &others, const std::vector<TMovedPerson> &moved,
+                            std::string known) {
+  std::vector<std::string> keysOfMoved;
+  for (const TMovedPerson &person : moved)
+    keysOfMoved.push_back(KeyOfAddress(person.Address, session_.Campaign.Recipients));
+  std::unordered_set<std::string> people;
+  RunLong(false, [&, list = session_.Campaign.Recipients](TProgress *) {
+    for (const std::string &address : others) people.insert(KeyOfAddress(address, list));
+    for (const auto &[former, address] : PeopleAtOneAddress(session_.Folders.Blacklists)) { // he may have it there
+      const std::string key = KeyOfAddress(address, list);
+      if (people.contains(key)) people.insert(former);
+      else if (people.contains(former)) people.insert(key);
+    }
+  });
+  order_.SameMessage->Repeat(std::move(known), {people.begin(), people.end()}, std::move(keysOfMoved));
 }
 
 bool TSendChecks::WritesToOthersThan(const TDataList &list, const std::vector<std::string> &people) const {

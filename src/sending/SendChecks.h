@@ -5,6 +5,7 @@
 //   waiting      for the platform's word on earlier uploads, for the online service, and for the day's rules on addresses
 //   checks       the campaign, the lists, every recipient, the checklist; the campaign is saved
 #pragma once
+#include "data/ImportedList.h"
 #include "online/TrackingActions.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/Recipients.h"
@@ -74,6 +75,7 @@ private:
   TElsewhere ReadElsewhere() const;
   void KeepElsewhere(const TElsewhere &people) const;
   bool MayRepeat();
+  void RepeatFor(const std::vector<std::string> &others, const std::vector<TMovedPerson> &moved, std::string known);
   bool WritesToOthersThan(const TDataList &list, const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   /// At the former address and at the new one.

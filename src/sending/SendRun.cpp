@@ -71,7 +71,7 @@ void TSendRun::TakeTurn(const TMailPlan &plan) {
   GiveWay();
   if (!sameMessage_) return;
   sameMessage_->ReadAddresses();
-  if (!sameMessage_->Repeated().empty()) record_->Repeat(sameMessage_->Repeated());
+  if (const auto &repeated = sameMessage_->Repeated()) record_->Repeat(*repeated);
 }
 
 void TSendRun::ReadOthers() {

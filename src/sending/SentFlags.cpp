@@ -73,7 +73,8 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
 static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, const std::vector<std::string> &records,
                                                        const std::vector<std::string> &digests,
                                                        const std::vector<std::string> &message,
-                                                       const TReturnedMails &returned, bool areMarked = false) {
+                                                       const TReturnedMails &returned, bool areMarked = false,
+                                                       bool withRepeated = true) {
   const TCampaign &campaign = session.Campaign;
   const bool hasBegun = !areMarked && campaign.Reached.Count() > 0;
   std::unordered_set<std::string> people;
@@ -82,6 +83,7 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     // Whoever includes everybody again here, and writes something else, means another message.
     record.Follow(id == campaign.Id ? WordingsOf(session.Folders.Campaigns, digests) : message);
+    if (!withRepeated && id != campaign.Id) record.LeaveOutRepeated(campaign.RecordPlaces());
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
       if (!returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
@@ -111,12 +113,12 @@ std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
   return people;
 }
 
-std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
-  return WhoWouldGetItAgain(session, DigestsOfMessage(session));
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session, std::string *known) {
+  return WhoWouldGetItAgain(session, DigestsOfMessage(session), false, known);
 }
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &digests,
-                                            bool areMarked) {
+                                            bool areMarked, std::string *known) {
   const TCampaign &campaign = session.Campaign;
   const std::vector<std::string> message = InAllWordings(session, digests);
   const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
@@ -124,7 +126,9 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   std::vector<std::string> keys;
   ReadRecords(session, records, [&] {
     const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
-    std::unordered_set<std::string> people = PeopleOfRecords(session, records, digests, message, returned, areMarked);
+    if (known) *known = KnownOfMessage(session.Folders.Campaigns, records, message);
+    std::unordered_set<std::string> people =
+        PeopleOfRecords(session, records, digests, message, returned, areMarked, areMarked);
     std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
     if (people.empty()) return;
     std::unordered_set<std::string> others; // their other addresses

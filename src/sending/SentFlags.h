@@ -26,11 +26,12 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session);
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session);
 /// Who isn't reached here and has got this message, in whatever wording, by whichever campaign: it is a copy in which somebody
 /// forgot to write another one, or a copy has gone on with the send that was stopped here. When nobody is reached here, also by
-/// this one: perhaps a colleague has included everybody again and is about to write another message.
-std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
+/// this one: perhaps a colleague has included everybody again and is about to write another message. Not who was to get it again
+/// from here (TSendRecord::Repeat), unless others have written to him since. `known`: by which records (KnownOfMessage).
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session, std::string *known = nullptr);
 /// Who has got the message with these digests, or will get it as planned; without `areMarked` only whom nobody has reached here.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &digests,
-                                            bool areMarked = false);
+                                            bool areMarked = false, std::string *known = nullptr);
 /// Who has it from this very campaign. Since then somebody has typed a new address into his row. `list`: that of the campaign, or
 /// its copy on another thread.
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list);

@@ -38,6 +38,7 @@
 #include "session/Senders.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/MessageProofs.h"
 #include "shared/ServiceSecret.h"
@@ -54,10 +55,12 @@
 #include "workspace/Workspace.h"
 #include "workspace/sending/SendFixture.h"
 #include <QTimer>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <set>
+#include <sstream>
 #include <sys/mount.h>
 #include <thread>
 
@@ -428,6 +431,37 @@ TEST_F(SendSession, ACopyThatSomebodyHasCorrectedIsTheMessageThatWasSent) {
     EXPECT_EQ(server.Reached().size(), ++reached) << day;
     ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   }
+}
+
+/// Whoever has it from elsewhere since then is asked about.
+TEST_F(SendSession, ThatPeopleGetTheCorrectedMessageOnceMoreIsAskedOnce) {
+  const std::string letter = "Dear customers, our summer sale begins on %s. You'll find garden chairs, tables and "
+                             "parasols at half price, as long as we have them.";
+  MakeList(4);
+  Write(Replace(letter, "%s", "Mnday"));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const TRecordPlaces original = campaign().RecordPlaces();
+  const std::string message = DigestOfMessage(*workspace);
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  Write(Replace(letter, "%s", "Monday"));
+  const auto sendOne = [&] {
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+    ask.Asked.clear();
+    return Send();
+  };
+  ask.Answer(Modal::Yes); // once more
+  EXPECT_EQ(sendOne(), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("exactly this message")));
+  EXPECT_EQ(sendOne(), "OK");
+  EXPECT_THAT(ask.Asked, testing::IsEmpty());
+  TSendRecord(original, "", message).Write(std::vector{KeyOfAddress(Address(3), list())}, MessageFate::Arrived);
+  workspace->Recipients.InsertLines(-1, {"new@x.example", {list().GetFieldByContent(ContentKind::Email)}});
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(sendOne(), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr(Address(3)), Not(HasSubstr(Address(2))))));
+  EXPECT_EQ(server.Reached().size(), 7U);
 }
 
 /// It goes on with a send that was stopped, and is stopped, too.
@@ -2117,10 +2151,20 @@ TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
   MakeList(5);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   LeaveKilledSend({Address(0), Address(3)});
+  const TRecordPlaces places = campaign().RecordPlaces();
+  const int64_t yesterday = std::time(nullptr) - 24 * 3600;
+  for (const std::string &folder :
+       {places.Shared, places.Own}) // copied since, by a tool that gives them the present time
+    for (const std::string &file : GetFiles(folder, "*")) {
+      const std::string text = ReadFile(file), id = text.substr(7, 8);
+      WriteFile(file, Replace(text, id + "-", (std::ostringstream() << std::hex << yesterday).str() + "-"));
+    }
   workspace.reset();
   Start();
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
   EXPECT_THAT(SentFlags(), ElementsAre("1", "", "", "1", ""));
+  const std::string day = DateInWords(UTCToLocal(TDateTime::FromUnixTime(yesterday * 1000)));
+  EXPECT_THAT(campaign().History.Nodes, testing::Contains(THistoryNode{1, day}));
   const auto interrupted = [&] { // lines of sessions that the history tells so
     return std::ranges::count(campaign().History.Nodes, THistoryNode{3, "2 messages sent"});
   };
