@@ -285,6 +285,12 @@ static std::string LinkTo(const std::string &answers, const TMessageContent &con
   return link == content.ContentLinks().end() ? "" : SelectorOf(*link);
 }
 
+bool HasLinksOfService(const TMessageContent &content) {
+  return content.TrackingActive && std::ranges::any_of(content.Links.Items(), [](const TTrackedLink &link) {
+           return link.Tracked && link.LinkId != TTrackedLinks::OpeningId;
+         });
+}
+
 bool TChecklist::MustShow(const TSession &session) {
   if (!OtherOwnersOfMessage(session.Campaign).empty() && !session.Campaign.UsedTexts().empty()) return true;
   if (const std::string contact = MistypedContact(session); !contact.empty() && !TAgreedAddresses(session).Has(contact))

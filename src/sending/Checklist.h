@@ -10,7 +10,11 @@
 #include <string_view>
 #include <vector>
 
+class TMessageContent;
 class TRecipients;
+
+/// Links that lead to the online service, also the one to unsubscribe.
+bool HasLinksOfService(const TMessageContent &content);
 
 class TChecklist {
 public:

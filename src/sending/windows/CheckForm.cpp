@@ -65,7 +65,12 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
   add("PrintBtn", [this] { PostOnce(this, "print", [this] { PrintBtnClick(); }); })->setAutoDefault(false);
   buttons->addStretch();
   add(onlyShows ? "CloseBut" : "CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
-  if (!onlyShows) add("OkBut", [this] { done(Accepted); })->setDefault(true);
+  QPushButton *const ok = onlyShows ? nullptr : add("OkBut", [this] { done(Accepted); });
+  if (ok) {
+    ok->setDefault(true);
+    ok->setEnabled(false); // until the list can be read
+    connect(viewer_, &TIE4WebBrowser::OnDocumentComplete, ok, [ok] { ok->setEnabled(true); });
+  }
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->addWidget(viewer_, 1);

@@ -2,6 +2,7 @@
 #include "editor/windows/Editor.h"
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
+#include "sending/Checklist.h"
 #include "sending/SendSession.h"
 #include "sending/UnsubscribeLine.h"
 #include "sending/windows/CheckForm.h"
@@ -115,7 +116,7 @@ void TSendWindows::ShowChecklist() {
 bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, const TSendNumbers *numbers) {
   const TChecklist checklist(workspace_, workspace_.Recipients, html, faults);
   std::vector<TSendRefusal> missing = CampaignFaults(workspace_, MessageToSend(workspace_));
-  if (workspace_.Campaign.Content.TrackingActive)
+  if (HasLinksOfService(workspace_.Campaign.Content))
     if (const std::string warning = LinksWarning(workspace_.Account); !warning.empty())
       missing.push_back({warning, SendPlace::ServiceAddress});
   TCheckForm form(checklist, missing, !numbers);

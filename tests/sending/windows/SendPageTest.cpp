@@ -45,6 +45,13 @@
 using testing::HasSubstr;
 using testing::SizeIs;
 
+/// Once it can be read.
+static void SendFrom(QWidget &checklist) {
+  const auto button = checklist.findChild<QPushButton *>("OkBut");
+  EXPECT_TRUE(WaitUntil([&] { return button->isEnabled(); }));
+  Click(checklist, "OkBut");
+}
+
 class SendPage : public testing::Test {
 protected:
   SendPage() : settings(disk / "settings") {
@@ -197,8 +204,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
 
   ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
   TPerson person;        // the checklist
-  const auto confirm = [](QWidget &form) { ::Click(form, "OkBut"); };
-  person.Then(confirm);
+  person.Then(SendFrom);
   std::optional<std::string> ended;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
   Click("Sendwb2", "RadioSend");
@@ -212,7 +218,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "2 of 2");
 
   ended.reset();
-  person.Then(confirm);
+  person.Then(SendFrom);
   page->ShowTab("tsTestOrSend");
   Click("Sendwb2", "RadioSend");
   Click("Sendwb2", "BtnSend");
@@ -301,7 +307,7 @@ TEST_F(SendPage, AnotherMessageLeavesNobodyOutUnasked) {
   TPerson person;
   const auto send = [&] {
     hasEnded = false;
-    person.Then([](QWidget &checklist) { ::Click(checklist, "OkBut"); });
+    person.Then(SendFrom);
     page->ShowTab("tsTestOrSend");
     Click("Sendwb2", "RadioSend");
     ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
@@ -328,7 +334,7 @@ TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   bool hasEnded = false;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
   TPerson person;
-  person.Then([](QWidget &checklist) { ::Click(checklist, "OkBut"); });
+  person.Then(SendFrom);
   page->ShowTab("tsTestOrSend");
   Click("Sendwb2", "RadioSend");
   Click("Sendwb2", "BtnSend");
@@ -357,7 +363,7 @@ TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   TBlacklists &lists = workspace->Blacklists;
   EXPECT_EQ(lists.Bounces.Edited.DeleteAll([](const TRow &) { return true; }), 1);
   EXPECT_EQ(lists.DirtyWork(lists.Bounces, TBlacklists::Question::None), TBlacklists::Outcome::Saved);
-  person.Then([](QWidget &checklist) { ::Click(checklist, "OkBut"); });
+  person.Then(SendFrom);
   ASSERT_NO_FATAL_FAILURE(send());
   EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre("a0@x.example", "a1@x.example", "a2@x.example"));
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false));
