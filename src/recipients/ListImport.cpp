@@ -34,16 +34,20 @@ bool IsBinary(std::string_view bytes) {
          bytes.starts_with("PK\x03\x04") || bytes.starts_with("%PDF-");
 }
 
-bool HasEndlessLine(std::string_view text) {
-  while (text.size() > LongestLine) {
-    const size_t end = text.substr(0, LongestLine).find_last_of("\r\n");
-    if (end == std::string_view::npos) return true;
-    text.remove_prefix(end + 1);
-  }
-  return false;
-}
-
 [[noreturn]] void Refuse(const char *key, const std::string &name) { throw ETovarelle(LocFormat(key, name)); }
+
+void RefuseEndlessLine(std::string_view text, const std::string &name) {
+  for (size_t at = 0; text.size() - at > LongestLine;) {
+    const size_t end = text.substr(at, LongestLine).find_last_of("\r\n");
+    if (end == text.npos) {
+      if (text.find_first_of("\r\n") == text.npos) Refuse("qsImportEndlessLine", name);
+      const std::string_view before = text.substr(0, at);
+      const auto lines = std::max(std::ranges::count(before, '\n'), std::ranges::count(before, '\r'));
+      throw ETovarelle(LocFormat("qsImportLongLine", lines + 1, name));
+    }
+    at += end + 1;
+  }
+}
 
 /// Old programs end lines with CR alone. Cells may have line feeds then.
 void MendLineEnds(std::string &text) {
@@ -377,7 +381,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name, ch
   constexpr std::string_view mark = "\xEF\xBB\xBF";
   if (text.starts_with(mark)) text.erase(0, mark.size());
   if (const char *refusal = OtherFormat(text)) Refuse(refusal, name);
-  if (HasEndlessLine(text)) Refuse("qsImportEndlessLine", name);
+  RefuseEndlessLine(text, name);
   MendLineEnds(text);
   if (std::string people = RowsOfMailboxes(text); !people.empty()) text = std::move(people);
   std::string_view list = text;

@@ -732,6 +732,7 @@ TEST_F(Recipients, WhatIsNoListGetsAClearAnswerAndChangesNothing) {
       {"phone.vcf", "BEGIN:VCARD\nFN:Ann\nEMAIL:a@x.example\nEND:VCARD\n", "contains contact cards"},
       {"photo.txt", std::string("\x89PNG\r\n\x1A\n\0\0\0\rIHDR", 16), "isn't a text file"},
       {"long.txt", std::string(3 << 20, 'a'), "it has no line breaks"},
+      {"line.txt", "Email\r\na@x.example\r\n" + std::string(3 << 20, 'a') + "\r\n", "Line 3 of \"line.txt\""},
       {"wide.txt", "Email" + std::string(5000, ';') + "\n", "more than a thousand columns"},
       {"empty.txt", "", "doesn't contain any recipients"},
       {"header.txt", "Email;Nom\n", "doesn't contain any recipients"},
