@@ -115,9 +115,8 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
 
 } // namespace
 
-EMissingFile::EMissingFile(const std::string &path) : ETovarelle(LocFormat("qsMissingMessageFile", path)), Path(path) {}
-
-EForeignFile::EForeignFile(const std::string &path) : ETovarelle(LocFormat("qsForeignMessageFile", path)), Path(path) {}
+EMessageFile::EMessageFile(const char *text, const std::string &path)
+    : ETovarelle(LocFormat(text, path)), Path(path), Brief(LocFormat(text, FileNameOf(path))) {}
 
 ELocalAddress::ELocalAddress(std::string_view address, std::string_view where)
     : ETovarelle(LocFormat("qsLocalAddressInMessage", address, where)) {}

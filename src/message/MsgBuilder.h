@@ -17,19 +17,24 @@
 #include <string>
 #include <vector>
 
-/// A file of the message is missing: nothing may be sent.
-class EMissingFile : public ETovarelle {
+class EMessageFile : public ETovarelle {
 public:
-  explicit EMissingFile(const std::string &path);
+  EMessageFile(const char *text, const std::string &path);
   const std::string Path;
+  const std::string Brief; // the text with the name alone
+};
+
+/// A file of the message is missing: nothing may be sent.
+class EMissingFile : public EMessageFile {
+public:
+  explicit EMissingFile(const std::string &path) : EMessageFile("qsMissingMessageFile", path) {}
 };
 
 /// The message names a file of this machine that isn't the campaign's. Whoever adds a file copies it into the
 /// campaign, so such a name comes from elsewhere, and the file must not be mailed to everybody.
-class EForeignFile : public ETovarelle {
+class EForeignFile : public EMessageFile {
 public:
-  explicit EForeignFile(const std::string &path);
-  const std::string Path;
+  explicit EForeignFile(const std::string &path) : EMessageFile("qsForeignMessageFile", path) {}
 };
 
 /// The address of a file of this machine would leave with the message: nobody could open it, and it tells strangers

@@ -48,8 +48,12 @@ void TMessageBuilds::Rebuild(bool isNew) {
       [campaign = session_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
         try {
           measured.size = TMsgBuilder(campaign).Size();
+        } catch (const EMessageFile &error) {
+          measured.problem = error.Brief;
+          measured.wholeProblem = error.what();
         } catch (const ETovarelle &error) {
-          measured.problem = error.what(); // people mend it at their leisure; a box would come at each keystroke
+          measured.problem = measured.wholeProblem =
+              error.what(); // people mend it at their leisure; a box would come at each keystroke
         }
       },
       {.OnEnd = [this](TMeasured &measured) { EndRebuildJob(measured); }});
@@ -58,13 +62,14 @@ void TMessageBuilds::Rebuild(bool isNew) {
 void TMessageBuilds::EndRebuildJob(const TMeasured &measured) {
   size_ = measured.size;
   problem_ = measured.problem;
+  wholeProblem_ = measured.wholeProblem;
   emit SizeChanged();
 }
 
 int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
   emit session_.Campaign.FlushEdits();
   TMsgBuilder builder(session_.Snapshot(BuildPurpose::Measure));
-  EndRebuildJob({builder.Size(), {}});
+  EndRebuildJob({.size = builder.Size()});
   if (kept == KeptAs::Nothing) return size_;
   try {
     builder.SaveToFile(session_.Folders.ApplicationData() + (kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml"));

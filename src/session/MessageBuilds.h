@@ -27,6 +27,8 @@ public:
   int64_t MessageSize() const { return size_; }
   /// Why the message can't be built; empty when it can.
   const std::string &Problem() const { return problem_; }
+  /// The same with the whole path of the file that it is about.
+  const std::string &WholeProblem() const { return wholeProblem_; }
 
   /// Builds the message once on this thread, for its size. Throws EMissingFile. It can be kept for the service that
   /// wants to see it, in the application-data folder.
@@ -42,7 +44,7 @@ signals:
 private:
   struct TMeasured {
     int64_t size = 0;
-    std::string problem;
+    std::string problem, wholeProblem;
   };
   void Rebuild(bool isNew);
   void EndRebuildJob(const TMeasured &measured);
@@ -51,5 +53,5 @@ private:
   QTimer timer_;
   TJobHandle job_;
   int64_t size_ = 0;
-  std::string problem_;
+  std::string problem_, wholeProblem_;
 };

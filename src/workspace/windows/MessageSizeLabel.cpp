@@ -21,7 +21,8 @@ void TMessageSizeLabel::Show() {
   setText(QString::fromStdString(!isBuilt   ? builds_.Problem()
                                  : size > 0 ? LocFormat("qsMsgSizeLabel", MessageSizeText(size))
                                             : ""));
-  setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : PlainTip(text()));
+  setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))]))
+                     : PlainTip(QString::fromStdString(builds_.WholeProblem())));
   if (text().isEmpty() || !isWanted_) hide();
   else if (parentWidget()) show();
 }
