@@ -78,7 +78,7 @@ public:
 } // namespace
 
 bool SelectionAnswers(const char *selection) {
-  constexpr int longest = 1500; // milliseconds
+  constexpr int longest = 1000; // milliseconds
   static const TAsker asker;
   xcb_connection_t *display = asker.Display;
   const auto hasAnswer = [display] {
