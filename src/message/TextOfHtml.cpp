@@ -12,6 +12,7 @@
 #include <initializer_list>
 #include <iterator>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -219,6 +220,7 @@ public:
     if (isCounted_) withoutNumbers_ = ListsOfManyLengths(tokens, html_);
     for (const THtmlToken &token : tokens) {
       const std::string_view text = html_.substr(token.From, token.To - token.From);
+      if (token.Name == "img") hasWordsBehind_ = HasWordsBehind(std::span(tokens).subspan(size_t(&token - &tokens[0])));
       if (token.Kind == HtmlTokenKind::Text && IsBetweenRows()) AddFields(text);
       else if (token.Kind == HtmlTokenKind::Text) AddText(text);
       else if (token.Kind == HtmlTokenKind::OpeningTag) Open(token.Name, text);
@@ -245,6 +247,7 @@ private:
   void AddText(std::string_view source) {
     if (hidden_) return;
     std::string text = WithoutFiller(DecodeEntities(source));
+    if (out_.size() == endOfRows_ && std::ranges::any_of(text, IsInk)) NewLines(2);
     if (raised_) {
       if (text.starts_with('{') && !out_.empty() && (out_.back() == '}' || (out_.back() >= '0' && out_.back() <= '9')))
         out_ += ' ';
@@ -331,7 +334,7 @@ private:
   /// Office programs put a paragraph into each cell. A cell of one line stays beside the next, and so does a row of one line.
   void BeginCell(const TOpen &row) {
     if (const auto end = row.cells ? EndOfLine(row, row.lastCell) : std::nullopt; end && *end < out_.size())
-      out_.replace(*end, std::string::npos, *end > row.from ? " " : "");
+      out_.replace(*end, std::string::npos, *end > row.from ? BetweenCells() : "");
   }
   /// Columns that hold texts follow each other: only a value or a few words stay beside the next cell.
   void EndCell(const TOpen &row, const TOpen &cell) {
@@ -344,6 +347,11 @@ private:
     size_t from = cell.from;
     while (from > row.from && out_[from - 1] == ' ') --from;
     out_.replace(from, cell.from - from, from > row.from && out_[from - 1] != '\n' ? "\r\n\r\n" : "");
+  }
+  const char *BetweenCells() const { return isCounted_ ? "  " : " "; }
+  void EndLineOfCell() {
+    while (isCounted_ && !pre_ && out_.ends_with(' ')) out_.pop_back();
+    if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += BetweenCells();
   }
   void EndRow(const TOpen &row) { endOfLine_ = row.cells > 1 ? EndOfLine(row, row.from).value_or(0) : 0; }
   void BeginRow() {
@@ -410,6 +418,17 @@ private:
     NewLines(2);
   }
 
+  /// In the same line.
+  bool HasWordsBehind(std::span<const THtmlToken> picture) const {
+    constexpr size_t most = 10; // tags
+    for (const THtmlToken &token : picture.subspan(1, std::min(most, picture.size() - 1))) {
+      const std::string_view text = html_.substr(token.From, token.To - token.From);
+      if (token.Kind == HtmlTokenKind::Text && std::ranges::any_of(DecodeEntities(text), IsInk)) return true;
+      if (Ending(token.Name) != 0 || token.Name == "table" || IsList(token.Name)) return false;
+    }
+    return false;
+  }
+
   /// In a link that has words these say enough. Others would miss an offer that stands only in a picture.
   void Describe(std::string_view picture) {
     const std::string_view words = TrimView(ValueOf("alt", picture));
@@ -428,7 +447,10 @@ private:
       return;
     }
     if (!out_.empty() && IsInk(out_.back())) out_ += ' ';
-    AddText(words);
+    const bool isAfterPicture = out_.size() == endOfPicture_ + 1;
+    const bool isInLine = !out_.empty() && !out_.ends_with('\n') && !out_.ends_with("  ") && !isAfterPicture;
+    const bool isInSentence = isCounted_ && (hasWordsBehind_ || isInLine || (isAfterPicture && out_.ends_with("] ")));
+    AddText(isInSentence ? "[" + std::string(words) + "]" : std::string(words));
     endOfPicture_ = out_.size();
   }
   /// Programs, and pages beside this one: no reader of a text can follow them.
@@ -488,8 +510,10 @@ private:
     const bool isLine = isRecent_ && last.name == "div" && out_.size() > last.from && !out_.ends_with('\n');
     if (ending > 0) NewLines(ending);
     if (isLine) typed_ = {open_.size(), out_.size()};
-    else if (ending < 0 && !out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
+    else if (ending < 0) EndLineOfCell();
     if (last.name == "tr") EndRow(last);
+    // Behind rows with several columns.
+    if (isCounted_ && last.name == "table" && endOfLine_ && endOfLine_ + 2 == out_.size()) endOfRows_ = out_.size();
     if (last.name == "table" || (IsList(last.name) && !isFirst_)) endOfTable_ = out_.size();
     if (IsList(last.name)) {
       lists_.pop_back();
@@ -502,7 +526,7 @@ private:
 
   const std::string_view html_;
   const bool correct_, isFirst_, isRecent_, isLater_, isPresent_, isTight_, isCounted_;
-  bool isStyle_ = false;
+  bool isStyle_ = false, hasWordsBehind_ = false; // the picture
   TUnseenByStyles styles_;
   std::string out_;
   std::vector<TOpen> open_;
@@ -510,6 +534,7 @@ private:
   std::pair<size_t, size_t> typed_; // the last line in a "div" of its own: the elements around it, and where it ends
   size_t endOfLine_ = 0;            // of the last row, if that is one line
   size_t endOfTable_ = std::string::npos; // or of a list
+  size_t endOfRows_ = std::string::npos;  // with columns
   size_t mark_ = 0, endOfMark_ = std::string::npos;
   size_t endOfList_ = 0, endOfPicture_ = std::string::npos;
   size_t endOfInnerList_ = 0, endOfBrokenLine_ = 0; // without line ends

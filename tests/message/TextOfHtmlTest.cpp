@@ -13,11 +13,11 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<a href=\" https://e.org/Price list.pdf?n={First name}&amp;o=a b \">list</a>",
        "list ( \"https://e.org/Price%20list.pdf?n={First name}&o=a%20b\" )"},
       {"<a href=\"https://e.org/\"> <img src=a.png alt=\"The shop\"></a>", "The shop ( \"https://e.org/\" )"},
-      {"<a href=\"https://e.org/\"><img src=a.png alt=Logo>Shop</a><img alt=x>", "Shop ( \"https://e.org/\" ) x"},
+      {"<a href=\"https://e.org/\"><img src=a.png alt=Logo>Shop</a><img alt=x>", "Shop ( \"https://e.org/\" ) [x]"},
       {"See <a href=\"https://e.org/a/\">https://e.org/a</a>.", "See https://e.org/a."},
       {"<a href=\"#top\">up</a> <a href=\"about:blank\">x</a>", "up x"},
       {"<form action=\"https://e.org/\"><input value=x></form>", "( \"https://e.org/\" )"},
-      {"<table><tr><td>a<td>b<tr><td>c</table>", "a b\r\nc\r\n"},
+      {"<table><tr><td>a<td>b<tr><td>c</table>", "a  b\r\nc\r\n"},
       {"<table><tr><td>&nbsp;</td><td>&nbsp;<p>a</p></td></tr></table>", "a\r\n\r\n"},
       {"<ul><li>a<li>b</ul>", "- a\r\n- b\r\n"},
       {"a<br>b<br><br>c", "a\r\nb\r\n\r\nc"},
@@ -25,10 +25,10 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<div><div><table><tr><td><p>deep</p></td></tr></table></div></div><p>next", "deep\r\n\r\nnext\r\n\r\n"},
       {"<body>one<div>two</div><div>three</div>", "one\r\ntwo\r\nthree\r\n\r\n"},
       {"<ul><li>a<ul><li>b</ul></ul>", "- a\r\n  - b\r\n\r\n"},
-      {"<table><tr><td>a</td>\n<td>\n<p>b</table>", "a b\r\n\r\n"},
+      {"<table><tr><td>a</td>\n<td>\n<p>b</table>", "a  b\r\n\r\n"},
       {"<table><tr><td><p>Soap</p></td>\n<td><p><br></p></td><td><div><p>1</p></div></td></tr>\n"
        "<tr><td><p>Oil</p></td><td><p>2</p></td></tr></table>next",
-       "Soap 1\r\nOil 2\r\n\r\nnext"},
+       "Soap  1\r\nOil  2\r\n\r\nnext"},
       {"<table><tr><td><p>one</p><p>column</p></td><td><p>other</p></td></tr><tr><td>x</td></tr></table>",
        "one\r\n\r\ncolumn\r\n\r\nother\r\n\r\nx\r\n"},
       {"<table><tr><td><table><tr><td>Buy</td></tr></table></td><td>other</td></tr></table>", "Buy\r\nother\r\n"},
@@ -61,8 +61,8 @@ TEST(TextOfHtml, LooksLikeThePage) {
 
 TEST(TextOfHtml, TellsWhatPicturesSay) {
   const std::pair<const char *, const char *> cases[] = {
-      {"<td><img src=a.png alt=\"40% off &amp; more\"></td><td>today</td>", "40% off & more today "},
-      {"Now<img alt=\"40% off\">all teas", "Now 40% off all teas"},
+      {"<td><img src=a.png alt=\"40% off &amp; more\"></td><td>today</td>", "40% off & more  today  "},
+      {"Now<img alt=\"40% off\">all teas", "Now [40% off] all teas"},
       {"<a name=top><img alt=Offer></a>", "Offer"},
       {"<a href=\"https://e.org/\"><img alt=\"40% off\"><img alt=\"all teas\"></a>",
        "40% off all teas ( \"https://e.org/\" )"},
@@ -145,6 +145,12 @@ TEST(TextOfHtml, ListsHaveTheNumbersThatThePageShows) {
     EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
     EXPECT_NE(TextsOfHtml(html)[6], text) << "as campaigns keep it";
   }
+}
+
+TEST(TextOfHtml, TablesAndPicturesAreNoPartOfTheSentenceBeside) {
+  const std::string html = "<table><tr><td>Soap<td>1 €<tr><td>Oil<td>2 €</table>Now<img alt=\"Blue vase\">in the shop";
+  EXPECT_EQ(EditorHtml2Text(html, true), "Soap  1 €\r\nOil  2 €\r\n\r\nNow [Blue vase] in the shop");
+  EXPECT_EQ(TextsOfHtml(html)[6], "Soap 1 €\r\nOil 2 €\r\nNow Blue vase in the shop") << "as campaigns keep it";
 }
 
 TEST(TextOfHtml, ListsWithinListsHaveNoEmptyLines) {
