@@ -4,6 +4,7 @@
 #include "message/HtmlTokens.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -114,14 +115,54 @@ std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::functio
   return places;
 }
 
+/// Where such an element begins, browsers end the paragraph around it.
+static bool HasRoomOfItsOwn(const THtmlToken &token) {
+  return IsOneOf(token.Name, {"table", "tr", "td", "ul", "ol", "li", "dl", "h1", "h2", "h3", "h4", "h5", "h6", "hr",
+                              "blockquote", "pre", "center"});
+}
+
+bool HasMoreThanLines(std::string_view html) { return std::ranges::any_of(HtmlTokens(html), HasRoomOfItsOwn); }
+
+/// The tag of a box that looks like the paragraph.
+static std::string AsBox(std::string_view paragraph) {
+  constexpr std::string_view margins = "margin-top:1em;margin-bottom:1em";
+  std::string box = "<div" + std::string(paragraph.substr(2));
+  for (const THtmlAttribute &a : HtmlAttributes(paragraph))
+    if (a.Name == "style") return box.insert(a.ValueFrom + 2, std::string(margins) + ";");
+  return box.insert(4, " style=\"" + std::string(margins) + "\"");
+}
+
+std::string WithRoomForTexts(std::string html, const std::function<bool(std::string_view)> &needsRoom) {
+  std::string page;
+  size_t done = 0;
+  std::optional<THtmlToken> paragraph; // the open one
+  bool isNeeded = false;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    const std::string_view source = std::string_view(html).substr(token.From, token.To - token.From);
+    if (token.Kind == HtmlTokenKind::Text && paragraph)
+      for (size_t begin = source.find('{'); begin != source.npos && !isNeeded; begin = source.find('{', begin + 1)) {
+        const size_t end = source.find_first_of("{}", begin + 1);
+        isNeeded = end != source.npos && source[end] == '}' && needsRoom(source.substr(begin + 1, end - begin - 1));
+      }
+    if (token.Name == "p" && token.Kind == HtmlTokenKind::ClosingTag && paragraph && isNeeded) {
+      page.append(html, done, paragraph->From - done);
+      page += AsBox(std::string_view(html).substr(paragraph->From, paragraph->To - paragraph->From));
+      page.append(html, paragraph->To, token.From - paragraph->To);
+      page += "</div>";
+      done = token.To;
+    }
+    if (token.Name != "p" && token.Name != "div" && !HasRoomOfItsOwn(token)) continue;
+    paragraph.reset();
+    isNeeded = false;
+    if (token.Name == "p" && token.Kind == HtmlTokenKind::OpeningTag) paragraph = token;
+  }
+  return done == 0 ? html : page.append(html, done);
+}
+
 std::string AsLines(std::string_view html) {
   const std::vector<THtmlToken> tokens = HtmlTokens(html);
   const auto isParagraph = [](const THtmlToken &token) { return IsOneOf(token.Name, {"p", "div"}); };
-  const auto hasRoomOfItsOwn = [](const THtmlToken &token) {
-    return IsOneOf(token.Name, {"table", "tr", "td", "ul", "ol", "li", "dl", "h1", "h2", "h3", "h4", "h5", "h6", "hr",
-                                "blockquote", "pre", "center"});
-  };
-  if (std::ranges::none_of(tokens, isParagraph) || std::ranges::any_of(tokens, hasRoomOfItsOwn))
+  if (std::ranges::none_of(tokens, isParagraph) || std::ranges::any_of(tokens, HasRoomOfItsOwn))
     return std::string(html);
   std::string lines, ending;
   bool hasBegun = false;

@@ -18,5 +18,10 @@ std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::functi
 /// The same in a plain text: one that has a line to itself takes that along, and the empty line behind it.
 std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText);
 
+/// Paragraphs in which such a text stands become boxes of the same look: a list would end them, and the rest of the text would
+/// lose their look. `needsRoom` tells whether a field, without its braces, is one (HasMoreThanLines).
+std::string WithRoomForTexts(std::string html, const std::function<bool(std::string_view)> &needsRoom);
+bool HasMoreThanLines(std::string_view html);
+
 /// Paragraphs become lines. What has more than those stays as it is.
 std::string AsLines(std::string_view html);

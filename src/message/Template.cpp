@@ -24,6 +24,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <ctime>
+#include <map>
 #include <utility>
 
 namespace {
@@ -219,6 +220,16 @@ std::string TTemplateContext::ContentText(const TContenu &content, TextForm form
 std::string TTemplateContext::WithPlaces(std::string text, TextForm form) {
   if (KeepHiddenReferences || form == TextForm::Header) return text; // they are seen there
   const auto isText = [this](std::string_view field) { return References.IsRef(DecodeEntities(field)) >= 0; };
+  std::map<int, bool> known;
+  const auto needsRoom = [&](std::string_view field) {
+    const int reference = References.IsRef(DecodeEntities(field));
+    const auto [needs, isNew] = known.emplace(reference, false);
+    if (isNew && reference >= 0)
+      needs->second = std::ranges::any_of(References.Reference(reference).Contents,
+                                          [](const TContenu &content) { return HasMoreThanLines(content.Text); });
+    return needs->second;
+  };
+  if (form == TextForm::Html) text = WithRoomForTexts(std::move(text), needsRoom);
   std::string page;
   size_t done = 0;
   const auto places = form == TextForm::Html ? PlacesOfTexts(text, isText) : LinesOfTexts(text, isText);

@@ -758,6 +758,10 @@ TEST(MsgBuilder, ATextForSomeLeavesNothingOfItsBoxToTheOthers) {
        "<table>" + row + "<tr><td bgcolor=red>Tea</td><td>&nbsp;</td></tr></table>", "<table>" + row + "</table>"},
       {"<table><tr><td><p>{ref_a}</p></td><td>x</td></tr></table>", "Tea",
        "<table><tr><td><p>Tea</p></td><td>x</td></tr></table>", "<table><tr><td></td><td>x</td></tr></table>"},
+      {"<p style=\"color: red\">See <b>{ref_a}</b> now</p>", "<p>this</p><ul><li>Tea</ul><p>or",
+       "<div style=\"margin-top:1em;margin-bottom:1em;color: red\">See <b><p>this</p><ul><li>Tea</ul><p>or</b> "
+       "now</div>",
+       "<div style=\"margin-top:1em;margin-bottom:1em;color: red\">See  now</div>"},
       {"x<table>{ref_a}</table>", row, "x<table>" + row + "</table>", "x"},
       {"<p>{ref_a}<img src=\"https://a.fr/a.png\"></p>", "Tea", "<p>Tea<img src=\"https://a.fr/a.png\"></p>",
        "<p><img src=\"https://a.fr/a.png\"></p>"},
