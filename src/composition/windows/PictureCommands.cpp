@@ -24,6 +24,7 @@
 #include "ui/dialogs/ImgReplaceForm.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -151,10 +152,12 @@ void TPictureCommands::Insert() {
 void TPictureCommands::Edit(const TEditorElement &picture) {
   TPictureProperties::TAttributes attributes = picture.Attributes;
   const TPictureProperties before = TPictureProperties::Of(attributes, SizeOf(picture["src"]));
+  bool hasChanged = false; // all that the window does is one step
   const auto apply = [&](TPictureProperties::TChanges changes, const std::string &address) {
     if (address != attributes["src"]) changes["src"] = address;
     if (changes.empty()) return;
-    TheEditor().SetAttributes({{picture.Id, changes}});
+    if (std::exchange(hasChanged, true)) TheEditor().AddAttributes(picture.Id, changes);
+    else TheEditor().SetAttributes({{picture.Id, changes}});
     for (const auto &[name, value] : changes)
       if (value) attributes[name] = *value;
       else attributes.erase(name);
