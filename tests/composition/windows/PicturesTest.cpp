@@ -9,6 +9,7 @@
 #include "shared/StoredPaths.h"
 #include "support/CutOff.h"
 #include <QClipboard>
+#include <QComboBox>
 #include <QLabel>
 #include <QMimeData>
 
@@ -110,6 +111,22 @@ TEST_F(Pictures, NumbersResizeTheFileAndAnUntouchedDialogChangesNothing) {
   EXPECT_THAT(after, testing::Not(HasSubstr("width"))); // the file has that size
   EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(200, 150));
   EXPECT_TRUE(FileExists(*PathOfReference(Included("photo.jpg"))));
+}
+
+TEST_F(Pictures, WhatOneOkChangesIsOneStepToUndo) {
+  ShowPicture(400, 300, " width=150");
+  const std::string before = Source();
+  ChoosePicture();
+  person.Then([](QWidget &form) {
+    ASSERT_TRUE(IsExamined(form));
+    TypeInto(form, "EditImageWidth", "200");
+    form.findChild<QComboBox *>("ComboAlignementVertical")->setCurrentIndex(1);
+    Press(form, Qt::Key_Return);
+  });
+  Run("Propritdelimage1");
+  EXPECT_THAT(Source(), testing::AllOf(HasSubstr("photo0001.Jpg"), HasSubstr("align")));
+  Editor().Undo();
+  EXPECT_TRUE(WaitUntil([&] { return Source() == before; })) << Source();
 }
 
 TEST_F(Pictures, ANewPictureLeavesTheColumnsAsTheyAre) {
