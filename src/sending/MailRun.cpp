@@ -55,6 +55,7 @@ TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp,
   client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
   client_.LongestPause = std::max(client_.RetryPause, std::min(client_.LongestPause, 5 * client_.RetryPause));
   if (!plan_.IsTest) client_.Patience = plan_.Patience;
+  client_.RefusalPatience = plan_.RefusalPatience;
   client_.OnAway = [this](const std::string &text) {
     ShowAction(text);
     KeepPlace();

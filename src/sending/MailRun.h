@@ -74,6 +74,7 @@ struct TMailPlan {
   std::chrono::seconds LaterPause{300};
   std::chrono::milliseconds RetryPause{3000}; // after a failure of the server
   std::chrono::seconds Patience{600};
+  std::chrono::seconds RefusalPatience{0}; // with a server that refuses a login which it has taken before
 };
 
 /// The plan's people, of whom the sent column says who was reached by now. Throws EFileError. To be called by who holds the

@@ -1,5 +1,5 @@
-// Sends that wait for their time on this computer, or have begun. The settings know each until it has come to its end or a
-// person has given it up, so that the next start of the program can ask about those that ended with the program.
+// Sends that wait for their time on this computer, or have begun. The settings know each until it has come to its end, or a
+// person has given it up or read why it failed: the next start of the program asks about the others.
 #pragma once
 #include "base/LockFile.h"
 #include "shared/Dates.h"

@@ -132,9 +132,11 @@ void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
   const std::optional<TReplaced> replaced = std::exchange(replaced_, std::nullopt);
-  if (replaced) ForgetPlannedSend(session_.Settings, replaced->Plan); // perhaps another campaign is open by now
   Finish("");
-  if (replaced && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
+  if (!replaced) return;
+  if (!routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
+  if (!endsWithProgram_)
+    ForgetPlannedSend(session_.Settings, replaced->Plan); // perhaps another campaign is open by now
 }
 
 void TSendSession::Finish(const std::string &status) {
@@ -314,11 +316,13 @@ void TSendSession::Begin() {
   StartRun();
 }
 
+/// Nobody has been there since it was planned.
+bool TSendSession::IsAlone() const { return Scheduled() && order_.Start <= Scheduled(); }
+
 /// Whoever chose eight in the morning may not want it at night.
 bool TSendSession::MayLeaveLate(int64_t mostLate) {
   const TDateTime now = TDateTime::Now();
-  const bool isAgreed = order_.Start > Scheduled();
-  if (!Scheduled() || isAgreed || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate) return true;
+  if (!IsAlone() || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate) return true;
   if (!AskAct(session_.Ask, LateQuestion(Scheduled()))) return false;
   order_.Start = TDateTime::Now();
   if (reachedBefore_) session_.Campaign.ChangePreferences([this](auto &s) { SetFirstSending(s, order_.Start); });
@@ -334,6 +338,7 @@ void TSendSession::TryLogin() {
         try {
           client.OpenSession();
           client.CloseSession();
+          end.HasLoggedIn = true;
         } catch (const EFinalRefusal &error) {
           end.Status = error.what();
           end.Place = error.Place;
@@ -343,6 +348,7 @@ void TSendSession::TryLogin() {
       },
       {.OnEnd = [this](TRunEnd &end) {
         mendAt_ = end.Place;
+        isLoginKnown_ = end.HasLoggedIn;
         if (!end.Status.empty() && stage_ == SendStage::Waiting) EndRun(end.Status);
       }});
 }
@@ -358,6 +364,7 @@ void TSendSession::WaitForTime() {
   plannedMessage_ = DigestOfPlan(session_);
   plannedSender_ = MailServerOf(campaign);
   plannedWithout_ = MissingHere(session_);
+  isLoginKnown_ = false;
   TryLogin();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
@@ -390,8 +397,8 @@ bool TSendSession::IsSentMeanwhile() {
   return session_.Campaign.SentCount() > sentWhenPlanned_;
 }
 
-void TSendSession::CancelPlan(bool tells) {
-  EndRun(Loc(IsSentMeanwhile() ? "qsSendScheduledAbortedSent" : "qsSendScheduledAborted"), tells);
+void TSendSession::CancelPlan(EndedBy cause) {
+  EndRun(Loc(IsSentMeanwhile() ? "qsSendScheduledAbortedSent" : "qsSendScheduledAborted"), cause);
 }
 
 /// The service may be away when the time has come: then only who has said no since the last look isn't known.
@@ -409,8 +416,9 @@ void TSendSession::FindServer() {
   view_.Mail.Action = LocFormat("qsSmtpConnects", smtp.Server);
   emit ProgressChanged();
   search_ = session_.Jobs.Start<TServerSearch>(
-      [smtp, patience = ServerPatience, pause = RetryPause](TJob &job, TServerSearch &result) {
-        result = FindMailServer(smtp, patience, pause, job.Stop());
+      [smtp, isKnown = isLoginKnown_ && IsAlone() && smtp == plannedSender_, patience = ServerPatience,
+       pause = RetryPause](TJob &job, TServerSearch &result) {
+        result = FindMailServer(smtp, isKnown, patience, pause, job.Stop());
       },
       {.OnEnd = [this](TServerSearch &result) {
         if (stage_ == SendStage::Waiting) ServerFound(result);
@@ -501,11 +509,11 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
   if (campaign.Folder != order_.Message.CampaignFolder)
     RenewMessage(order_, session_, campaign); // its pictures lie there
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
-  if (!isDecided || StateOfFolder(campaign) != FolderState::There) return CancelPlan();
+  if (!isDecided || StateOfFolder(campaign) != FolderState::There) return CancelPlan(EndedBy::Itself);
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfPlan(session_) != plannedMessage_ ||
       MailServerOf(campaign) != plannedSender_ || MissingHere(session_) != plannedWithout_) {
     const bool leaves = MayLeaveChanged();
-    leaves ? EndRun(Loc("qsSendPlannedAnew"), false) : CancelPlan(false);
+    leaves ? EndRun(Loc("qsSendPlannedAnew"), EndedBy::Answer) : CancelPlan(EndedBy::Answer);
     if (leaves)
       QTimer::singleShot(0, this, [this] { DoSendCampaign(false); }); // the other text is checked as any other
     return;
@@ -567,6 +575,7 @@ TMailPlan TSendSession::Plan() const {
   plan.PauseLength = std::chrono::seconds(PauseLengths[pause]);
   plan.RetryPause = RetryPause;
   plan.LaterPause = LaterPause;
+  if (IsAlone() && !IsRouted()) plan.RefusalPatience = ServerPatience; // it was found a moment ago
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
@@ -702,7 +711,7 @@ void TSendSession::PublishLater(const std::string &refusal) {
         .text = refusal, .caption = Loc("qsDialogCaptionAttention"), .acts = {"qsRetry"}, .leave = "qsDontSend"};
     const bool goesOn = AskAct(session_.Ask, question).has_value();
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
-    if (!goesOn) return EndRun(refusal, false);
+    if (!goesOn) return EndRun(refusal, EndedBy::Answer);
   }
   view_.Mail.Action = Loc("qsHistoWebCopyFailed");
   emit ProgressChanged();
@@ -752,7 +761,7 @@ void TSendSession::Abort() {
   }
 }
 
-void TSendSession::EndRun(const std::string &status, bool tells) {
+void TSendSession::EndRun(const std::string &status, EndedBy cause) {
   clock_.stop();
   room_.reset();
   SetStage(SendStage::Ending);
@@ -776,8 +785,15 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   note([&] { recipients_.LeaveOut(report_.Returned()); });
   emit HistoryChanged();
   note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
-  // Not before: a full disk may be asked about when nobody is there, and the next start asks whether the others shall still get it.
-  if (!endsWithProgram_ && !order_.IsTest()) note([&] { ForgetPlannedSend(session_.Settings, plan); });
+  // Not before: a full disk may be asked about when nobody is there, and the next start asks whether the others shall still get
+  // it. Nor before a person has read why they don't.
+  const bool isPlan = !order_.IsTest(), isUnread = cause == EndedBy::Itself && status != "OK";
+  const auto forget = [&] {
+    if (isPlan && !endsWithProgram_) ForgetPlannedSend(session_.Settings, plan);
+  };
+  if (!isUnread) note(forget);
+  else if (isPlan && session_.Campaign.SentCount() > sentWhenPlanned_) // perhaps by colleagues
+    note([&] { RememberPlannedSend(session_.Settings, {plan.CampaignFolder, order_.Start, plan.CampaignId, true}); });
   note([&] { report_.Post(order_, run_.get(), status); });
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   const bool mayLeaveDoubt = run_ && !order_.IsTest();
@@ -785,9 +801,10 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (!otherPlace.empty()) Refuse(otherPlace);
-  else if (tells && status != "OK" && !endsWithProgram_)
+  else if (cause != EndedBy::Answer && status != "OK" && !endsWithProgram_)
     TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_, session_.Campaign.Preferences.Smtp));
   else if (!failure.empty() && !endsWithProgram_) Refuse(failure);
+  if (isUnread) note(forget);
   if (mayLeaveDoubt) DecideAboutDoubtful();
 }
 

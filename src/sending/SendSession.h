@@ -108,6 +108,7 @@ private:
   struct TRunEnd {
     std::string Status;
     MendAt Place = MendAt::Nowhere;
+    bool HasLoggedIn = false;
   };
   void Checked(std::optional<TSendOrder> order);
   // Empty when the send goes on, else why not.
@@ -133,7 +134,10 @@ private:
   void FindServer();
   void ServerFound(const TServerSearch &result);
   bool IsSentMeanwhile();
-  void CancelPlan(bool tells = true);
+  bool IsAlone() const;
+  /// What ends by itself is only over when a person has read why; an answer needs no word of it.
+  enum class EndedBy { Itself, Person, Answer };
+  void CancelPlan(EndedBy cause = EndedBy::Person);
   void BeginFirstSending();
   void EndFirstSending();
   void StartRun();
@@ -146,7 +150,7 @@ private:
   void EndPlatformRun();
   TMailPlan Plan() const;
   void ShowRun();
-  void EndRun(const std::string &status, bool tells = true);
+  void EndRun(const std::string &status, EndedBy cause = EndedBy::Itself);
   void History(std::string_view line);
   void SetStage(SendStage stage);
   void GiveUp();
@@ -183,6 +187,7 @@ private:
   std::unique_ptr<TLockFile> planMark_; // while it waits
   int sentWhenPlanned_ = 0;             // people
   TSmtpSetup plannedSender_;
+  bool isLoginKnown_ = false;               // its server has taken the login
   std::vector<std::string> plannedWithout_; // what only other computers have
   std::string routingId_;                   // of a session of the routing platform
   std::optional<int> reachedBefore_;        // people, when the campaign was never sent before

@@ -3,15 +3,18 @@
 #include <condition_variable>
 #include <mutex>
 
-TServerSearch FindMailServer(const TSmtpSetup &smtp, std::chrono::seconds patience, std::chrono::milliseconds pause,
-                             const std::stop_token &stop) {
+TServerSearch FindMailServer(const TSmtpSetup &smtp, bool isKnown, std::chrono::seconds patience,
+                             std::chrono::milliseconds pause, const std::stop_token &stop) {
   TSPAM client(smtp);
+  client.RetryPause = pause;
   const std::stop_callback interrupt(stop, [&] { client.Interrupt(); });
   std::mutex mutex;
   std::condition_variable_any stopped;
   const auto end = std::chrono::steady_clock::now() + patience;
   for (;;) {
     std::string error;
+    if (isKnown)
+      client.RefusalPatience = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
     try {
       client.OpenSession();
       client.CloseSession();

@@ -8,10 +8,11 @@
 
 struct TServerSearch {
   std::string Error;      // empty when the server was there
-  bool IsRefusal = false; // for good: another try could lock the account
+  bool IsRefusal = false; // for good
   MendAt Place = MendAt::Nowhere;
 };
 
-/// Blocks until the server answers, for `patience` at most.
-TServerSearch FindMailServer(const TSmtpSetup &smtp, std::chrono::seconds patience, std::chrono::milliseconds pause,
-                             const std::stop_token &stop);
+/// Blocks until the server answers, for `patience` at most. One that `isKnown` to take this login may refuse it for a while;
+/// else another try could lock the account.
+TServerSearch FindMailServer(const TSmtpSetup &smtp, bool isKnown, std::chrono::seconds patience,
+                             std::chrono::milliseconds pause, const std::stop_token &stop);

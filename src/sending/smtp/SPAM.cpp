@@ -262,7 +262,7 @@ void TSPAM::SecureSession() {
     if (setup_.Authentification || stopping_) throw;
     LogEvent("---", error.what());
     encryptionFails_ = true;
-    return OpenSession();
+    return TryToOpen();
   }
   Greet();
 }
@@ -372,6 +372,26 @@ TSPAM::TReply TSPAM::Connect() {
 }
 
 void TSPAM::OpenSession() {
+  const auto end = TLineSocket::TClock::now() + RefusalPatience;
+  for (;;) {
+    std::string refusal;
+    try {
+      return TryToOpen();
+    } catch (const EFinalRefusal &error) {
+      if (stopping_ || TLineSocket::TClock::now() >= end) throw;
+      refusal = error.what();
+    }
+    CloseSession();
+    for (int left = RefusalPauses; left > 0; --left) {
+      if (OnAway)
+        OnAway(TellRetry(lastWords_.empty() ? refusal : lastWords_,
+                         std::chrono::ceil<std::chrono::seconds>(left * RetryPause).count()));
+      socket_.Pause(RetryPause);
+    }
+  }
+}
+
+void TSPAM::TryToOpen() {
   if (IsSimulation()) return;
   acceptedHere_ = messagesHere_ = 0;
   const TReply greeting = Connect();

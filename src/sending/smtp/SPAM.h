@@ -138,6 +138,10 @@ public:
   std::chrono::milliseconds LongestPause{15000};
   /// How long a server may be away that has served before. Without it MaxTry alone counts.
   std::chrono::seconds Patience{0};
+  /// How long a server that refuses the session is tried again: it has taken this login before, and nobody is there to mend it.
+  std::chrono::milliseconds RefusalPatience{0};
+  /// Of RetryPause, before each such try: servers lock accounts that try often.
+  static constexpr int RefusalPauses = 60;
   /// A server that breaks off in the middle of a message does so within this time after it has the last of it.
   std::chrono::milliseconds QuietTime{100};
   /// A server that says nothing for so long waits for encryption.
@@ -181,6 +185,7 @@ private:
   void TakeBreak(std::vector<TDelivery> &deliveries, const std::string &error);
   /// True when it is a new one.
   bool EnsureSession();
+  void TryToOpen();
   TReply Connect();
   bool BeginsEncryption(std::string &error);
   int AskRelay(std::string_view what, const std::function<int()> &ask);

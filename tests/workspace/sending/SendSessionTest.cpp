@@ -2060,6 +2060,69 @@ TEST_F(SendSession, AProgramThatWaitsForTheTimeEndsAtOnceAndKeepsThePlan) {
   EXPECT_THAT(server.Mails(), IsEmpty());
 }
 
+/// Providers refuse a good login now and then.
+TEST_F(SendSession, APlannedSendTriesALoginAgainThatHasWorked) {
+  MakeList(2);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Authentification = true;
+    settings.Smtp.UserName = settings.Smtp.Password = "shop";
+  });
+  std::atomic<int> logins = 0;
+  server.OnLogin = [&](const std::string &) { // while planning, at the time, and for the messages
+    const int login = ++logins;
+    return login == 2 || login == 4 ? "535 5.7.8 Error: authentication failed" : "";
+  };
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+  EXPECT_EQ(logins, 5);
+}
+
+/// The computer goes off before anybody comes: `AtTime` refuses the login, or else each message.
+struct TUnreadEnd : SendSession, testing::WithParamInterface<bool> {};
+TEST_P(TUnreadEnd, IsToldByTheNextStart) {
+  MakeList(2);
+  const bool isLogin = GetParam();
+  campaign().ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Authentification = true;
+    settings.Smtp.UserName = settings.Smtp.Password = "shop";
+  });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  std::atomic<bool> isRefused = false;
+  server.OnLogin = [&](const std::string &) { return isRefused && isLogin ? "535 5.7.8 Error: refused" : ""; };
+  server.OnRecipient = [&](const std::string &) { return isRefused ? "550 5.7.1 Sender refused" : ""; };
+  struct TNobody : TScriptedAsk {
+    std::function<void()> End;
+    TAnswer Ask(const TQuestion &question) override {
+      Asked.push_back(question.text);
+      End();
+      return {.closed = true};
+    }
+  } nobody;
+  workspace.emplace(settings, nobody, dialogs);
+  workspace->Program.CheckList = 0;
+  workspace->Sending.RetryPause = std::chrono::milliseconds(5);
+  workspace->Sending.OthersPatience = {};
+  workspace->Sending.ServerPatience = std::chrono::seconds(1);
+  nobody.End = [&] { workspace->Sending.EndAtOnce(); };
+  ASSERT_TRUE(workspace->CheckWorkFolders() && workspace->Campaigns.LoadCampaign(Folder()));
+  QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged,
+                   [&] { isRefused = isRefused || !workspace->Sending.View().TimeLeft.empty(); });
+  EXPECT_NE(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
+  EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr("refused")));
+  workspace.reset();
+
+  isRefused = false;
+  Start();
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  ask.Answer(Modal::Yes);
+  workspace->Campaigns.RecallPlannedSends();
+  EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Do you want to send it now?"));
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+  EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty());
+}
+INSTANTIATE_TEST_SUITE_P(SendSession, TUnreadEnd, testing::Bool());
+
 TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   MakeList(2);
   const TDateTime missed = IncMinute(TDateTime::Now(), -60);
