@@ -5,6 +5,7 @@
 #include "campaign/QualityCache.h"
 #include "data/RowsWhere.h"
 #include "deliverability/lists/ListFiles.h"
+#include "message/HeaderFolding.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
 #include "message/MsgBuilder.h"
@@ -334,11 +335,21 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       told_(FirstOf(given_.Told, MostStrangersNamed)) {}
 
+/// Readers differ by what they read, whatever addresses and links the message has.
+static bool HasValues(TMessageSnapshot message, bool html) {
+  message.Tracking.Active = false;
+  message.Purpose = BuildPurpose::Measure; // links to unsubscribe stay as they are
+  message.Attachments.clear();
+  std::erase_if(message.HeaderLines,
+                [](const auto &line) { return HeaderIndex(line.first) != static_cast<int>(HeaderKind::Subject); });
+  return TMsgBuilder(message, {.Html = html}).IsPersonal();
+}
+
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
   try {
     TMsgBuilder builder(message, {.Html = html});
-    return {builder.IsPersonal(),
+    return {builder.IsPersonal() && HasValues(message, html),
             builder.Size(),
             "",
             message.Tracking.Active ? TextsWithLinks(message) : "",

@@ -39,7 +39,7 @@ private:
 
   /// What only the message tells that would leave.
   struct TBuilt {
-    bool IsPersonal = false;
+    bool IsPersonal = false; // by what people read
     int64_t Size = 0;
     std::string Problem;              // why there can't be one, such as a missing file
     std::string Unfollowed;           // texts for some with links: their clicks aren't counted

@@ -258,6 +258,21 @@ protected:
   TRecipients recipients{session.Campaign, session.Ask};
 };
 
+TEST_F(Checklist, AMessageIsPersonalByItsValuesAlone) {
+  const auto isPersonal = [&] {
+    const TChecklist list(session, recipients, true, {});
+    EXPECT_NE(list.ShowSection("SectionContentPerso"), list.ShowSection("SectionContentNotPerso"));
+    return list.ShowSection("SectionContentPerso") != 0;
+  };
+  for (const bool isTracked : {false, true}) {
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.TrackingActive = isTracked; });
+    session.Campaign.Content.SetSource("<p>Hello {Name}, <a href=\"http://example.org/\">look</a></p>");
+    EXPECT_TRUE(isPersonal()) << isTracked;
+    session.Campaign.Content.SetSource("<p>Hello, <a href=\"http://example.org/\">look</a></p>");
+    EXPECT_FALSE(isPersonal()) << isTracked;
+  }
+}
+
 TEST_F(Checklist, TellsEachFaultAlone) {
   EXPECT_THAT(Faults(), IsEmpty());
   using TFault = std::pair<const char *, std::function<void(TMessageRecords &)>>;
