@@ -180,6 +180,8 @@ void TRecipientsView::showEvent(QShowEvent *event) {
       PostOnce(this, "chosen", [this] { grid_->scrollTo(grid_->currentIndex()); }); // when the page has its size
     }
   workspace_.Recipients.SetSeenView(grid_->View());
+  // People were written to meanwhile, or their mail came back.
+  if (indexation_ == Indexation::Sent) PostOnce(this, "sent", [this] { keys_->RefreshKeys(); });
 }
 
 void TRecipientsView::hideEvent(QHideEvent *event) {

@@ -288,6 +288,18 @@ TEST_F(ResultsPage, MarksFollowTheResultsThatCameJustBefore) {
   EXPECT_EQ(workspace.Recipients.ResultsView.MarkedCount(), people - 2);
 }
 
+TEST_F(ResultsPage, GroupsBySendingFollowASend) {
+  const auto view = page->findChild<TRecipientsView *>();
+  ASSERT_TRUE(view->IndexationBtnClick(Indexation::Sent));
+  const TKeyList &groups = Grid().View().Keys();
+  ASSERT_EQ(groups.GetCount(), 1);
+  page->hide();
+  const std::string reached = "r1@example.com";
+  ASSERT_TRUE(workspace.Recipients.EmailsDbMerge({&reached, 1}));
+  page->show();
+  EXPECT_TRUE(WaitUntil([&] { return groups.GetCount() == 2; }));
+}
+
 TEST_F(ResultsPage, SimulatedHitsBecomeResults) {
   TPerson person;
   person.Then([](QWidget &form) {
