@@ -80,6 +80,9 @@ bool TSendCommands::MayLeaveOutEarlier() {
 void TSendCommands::SendScheduled() {
   QDateTime when = QDateTime::currentDateTime().addSecs(60 * 60);
   when.setTime(QTime(when.time().hour(), 0)); // the next full hour
+  // Something kept the campaign from being planned, and is mended now.
+  if (const TDateTime chosen = w_.Sending.View().ScheduledTime; chosen > TDateTime::Now())
+    when = QDateTime::fromMSecsSinceEpoch(LocalToUTC(chosen).Milliseconds());
   const TCampaignPreferences &preferences = w_.Campaign.Preferences;
   const char *help = !preferences.Routing.Use         ? "qsSendScheduledSelectDateTimeHelpMsg"
                      : preferences.AutoUpdate.empty() ? "qsSendScheduledSelectDateTimeHelpMsgRouting"

@@ -31,7 +31,10 @@ TSendPage::TSendPage(TWorkspace &workspace)
   connect(&dialogs_, &TSendWindows::PageWanted, this, &TMainPage::PageWanted);
   connect(&dialogs_, &TSendWindows::OptionsWanted, this, &TMainPage::OptionsWanted);
   connect(menu_, &TSendMenu::ChecklistWanted, &dialogs_, &TSendWindows::ShowChecklist);
-  connect(menu_, &TSendMenu::PageWanted, this, &TMainPage::PageWanted);
+  connect(menu_, &TSendMenu::PageWanted, this, [this](const std::string &name, const std::string &tab) {
+    emit PageWanted(name, tab);
+    views_->TakeKeys();
+  });
   connect(views_, &TSendViews::HelpWanted, this, [](const std::string &topic) { ShowHelp(topic); });
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TSendPage::StageChanged);
 }

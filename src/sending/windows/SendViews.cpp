@@ -127,6 +127,16 @@ void TSendViews::UpdateSendPage() {
   for (TIE4WebBrowser *page : {Sendwb, Sendwb2}) page->CallEvent("UpdateControlsState", {2});
 }
 
+void TSendViews::TakeKeys() {
+  for (TIE4WebBrowser *page : {Sendwb, Sendwb2}) {
+    if (!page->isVisible()) continue;
+    page->setFocus();
+    page->RunScript("(document.querySelector('[name=what]:checked') || "
+                    "[...document.querySelectorAll('input:enabled, select:enabled')].find(field => field.offsetParent))"
+                    "?.focus()");
+  }
+}
+
 void TSendViews::ShowChoices(TPageChanges &page) const {
   std::vector<TPageChanges::TOption> signatures;
   for (const TSignature &signature : workspace_.Signatures.Items())

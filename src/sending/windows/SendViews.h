@@ -15,6 +15,8 @@ public:
 
   /// Writes all settings into both pages.
   void UpdateSendPage();
+  /// Who works without a mouse goes on with the choices of the page in sight.
+  void TakeKeys();
   TSendCommands &Commands() { return commands_; }
 
 signals:

@@ -126,6 +126,39 @@ protected:
   std::optional<TSendPage> page;
 };
 
+TEST_F(SendPage, WhoComesFromTheMenuStandsOnTheChoices) {
+  QObject::connect(&*page, &TMainPage::PageWanted, &*page,
+                   [&](const std::string &, const std::string &tab) { page->ShowTab(tab); });
+  const auto focused = [&](const char *view) { return Eval(view, "document.activeElement.id"); };
+  page->Menus().front()->findChild<QAction *>("TBXSendMailing")->trigger();
+  EXPECT_TRUE(WaitUntil([&] { return focused("Sendwb2") == "RadioTest"; }, 10000));
+  EXPECT_TRUE(page->findChild<QWidget *>("Sendwb2")->isAncestorOf(QApplication::focusWidget()));
+  page->Menus().front()->findChild<QAction *>("TBXSendProperties")->trigger();
+  EXPECT_TRUE(WaitUntil([&] { return focused("Sendwb") == "EditSMTP"; }, 10000)) << focused("Sendwb");
+}
+
+TEST_F(SendPage, ATimeThatLiesAheadIsOfferedAgain) {
+  MakeList(2);
+  SendToServer();
+  const TDateTime now = TDateTime::Now(), chosen = IncMinute(now, 26 * 60);
+  workspace->Program.CheckList = 0;
+  server.OnLogin = [](const std::string &) { return "535 5.7.8 Error: authentication failed"; };
+  campaign().ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Authentification = true;
+    settings.Smtp.UserName = settings.Smtp.Password = "shop";
+  });
+  workspace->Sending.DoSendCampaign(false, chosen);
+  ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
+  std::string offered;
+  TPerson person;
+  person.Then([&](QWidget &form) {
+    offered = form.findChild<QLabel *>("Chosen")->text().toStdString();
+    static_cast<QDialog &>(form).reject();
+  });
+  TSendCommands(*workspace).Send(SendKind::Scheduled);
+  EXPECT_EQ(offered, DateAndTimeInWords(chosen));
+}
+
 /// Its process may end, and "Try again" brings the page as it was made.
 TEST_F(SendPage, APageThatComesBackShowsWhatItsButtonDoes) {
   MakeList(2);
