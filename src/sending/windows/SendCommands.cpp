@@ -15,6 +15,7 @@
 #include "sending/windows/ShowTracking.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
+#include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
