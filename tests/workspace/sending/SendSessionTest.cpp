@@ -2077,11 +2077,12 @@ TEST_F(SendSession, APlannedSendTriesALoginAgainThatHasWorked) {
   EXPECT_EQ(logins, 5);
 }
 
-/// The computer goes off before anybody comes: `AtTime` refuses the login, or else each message.
-struct TUnreadEnd : SendSession, testing::WithParamInterface<bool> {};
+/// The computer goes off before anybody comes.
+enum class Stops { Login, Sender, Sleep };
+struct TUnreadEnd : SendSession, testing::WithParamInterface<Stops> {};
 TEST_P(TUnreadEnd, IsToldByTheNextStart) {
   MakeList(2);
-  const bool isLogin = GetParam();
+  const bool isLogin = GetParam() == Stops::Login, hasSlept = GetParam() == Stops::Sleep;
   campaign().ChangePreferences([](TCampaignPreferences &settings) {
     settings.Smtp.Authentification = true;
     settings.Smtp.UserName = settings.Smtp.Password = "shop";
@@ -2107,8 +2108,8 @@ TEST_P(TUnreadEnd, IsToldByTheNextStart) {
   ASSERT_TRUE(workspace->CheckWorkFolders() && workspace->Campaigns.LoadCampaign(Folder()));
   QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged,
                    [&] { isRefused = isRefused || !workspace->Sending.View().TimeLeft.empty(); });
-  EXPECT_NE(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
-  EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr("refused")));
+  EXPECT_NE(Send(false, IncSecond(TDateTime::Now(), hasSlept ? -3600 : 3)), "OK");
+  EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr(hasSlept ? "asleep" : "refused")));
   workspace.reset();
 
   isRefused = false;
@@ -2121,7 +2122,7 @@ TEST_P(TUnreadEnd, IsToldByTheNextStart) {
   EXPECT_THAT(server.Mails(), SizeIs(2));
   EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty());
 }
-INSTANTIATE_TEST_SUITE_P(SendSession, TUnreadEnd, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(SendSession, TUnreadEnd, testing::Values(Stops::Login, Stops::Sender, Stops::Sleep));
 
 TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   MakeList(2);
