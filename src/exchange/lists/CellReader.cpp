@@ -44,7 +44,7 @@ bool HasThousands(std::string_view value) {
 /// Spreadsheets show no more digits of a number, and no zero before it. "1E5" names an article.
 bool LooksLikeCode(std::string_view value) {
   constexpr auto most = 11;
-  if (const size_t power = value.find_first_of("eE"); power > 0 && power + 1 < value.size())
+  if (const size_t power = value.find_first_of("eE"); power != value.npos && power > 0 && power + 1 < value.size())
     if (digits.find(value[power - 1]) != digits.npos &&
         value.find_first_of(digits, power) == power + 1 + (value[power + 1] == '-' || value[power + 1] == '+'))
       return true;

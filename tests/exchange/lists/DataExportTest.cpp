@@ -1,12 +1,17 @@
 #include "base/Errors.h"
+#include "exchange/lists/CellReader.h"
 #include "exchange/lists/ExportFormats.h"
 #include "exchange/sheets/SheetFile.h"
 #include "shared/Charsets.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
+#include <algorithm>
 #include <gmock/gmock.h>
+#include <string_view>
+#include <sys/mman.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -305,6 +310,20 @@ TEST_F(DataExport, TellsHowFarItIs) {
 }
 
 /// A disk without room answers a write like this limit.
+/// A long list has a place of its own in memory, and its first cell nothing before it.
+TEST_F(DataExport, ReadsNothingBeforeACell) {
+  const auto page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+  void *const pages = mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(pages, MAP_FAILED);
+  ASSERT_EQ(mprotect(pages, page, PROT_NONE), 0);
+  char *const cell = static_cast<char *>(pages) + page;
+  for (const std::string_view value : {"12", "-1,50 €", "E5", "1E5", "1.2.2026", "Anna", "+", "0"}) {
+    std::ranges::copy(value, cell);
+    TCellReader(table.Fields()[0]).Learn({cell, value.size()});
+  }
+  munmap(pages, 2 * page);
+}
+
 TEST_F(DataExport, AFullDiskLeavesTheOldFile) {
   for (int i = 0; i < 20000; ++i) table.AddLine("Somebody\t" + std::to_string(i) + "\t" + std::string(50, 'x'));
   std::vector<TRowId> rows;
