@@ -113,6 +113,8 @@ TFolders::TFolders(const TSettings &settings) : TFolders(Defaults()) {
   const std::string stored = settings.ReadString("\\Paths", "AppData");
   RememberDisk(settings.ReadString(disksSection, "AppData"));
   for (const TWorkFolder &folder : workFolders) RememberDisk(settings.ReadString(disksSection, folder.key));
+  // A home may have had a disk of its own, and lie on that of the system now.
+  if (IsDiskAway(settings.File()) && FileExists(settings.File())) ForgetDiskOf(settings.File());
   applicationData_ = stored.starts_with('/') ? InTodaysHome(AddEndSlash(stored)) : DefaultApplicationData();
   try {
     ForcePath(applicationData_);

@@ -33,6 +33,7 @@ public:
   void BeginUpdate();
   void EndUpdate();
 
+  const std::string &File() const { return file_; }
   /// Where this object has kept a damaged file; empty without one.
   const std::string &KeptFile() const { return keptFile_; }
 

@@ -87,8 +87,10 @@ void AddMarks(const QMenu &menu, std::string &marks) {
     else marks += item->isChecked() ? '1' : '0';
 }
 
-/// Those that may find everything as they want it already, or nothing to do: a row of choices, a search without a match.
-bool MayChangeNothing(const std::string &name) {
+/// Those that may find everything as they want it already, or nothing to do: a row of choices, a search without a match, and in
+/// a page's field the undoing of what it has refused.
+bool MayChangeNothing(const QAction &item) {
+  if (item.objectName().isEmpty() && item.text().startsWith(QString::fromStdString(Loc("qsUndo")))) return true;
   static const std::set<std::string> names{
       "PasDeTri",        "TriCroissant",     "TBXNoneIdx",
       "TBXMarkBounces",  "TBXMarkAbuses",    "DedupBtn",
@@ -98,7 +100,7 @@ bool MayChangeNothing(const std::string &name) {
       "TriDecroissant",  "TriValeur",        "Espacenonscable1",
       "TBXDelete",       "TBXShowSeek1",     "TBXShowSeekResultats", // an open search stays open
       "aEditSelectAll"};                                             // the only row is chosen
-  return names.contains(name);
+  return names.contains(item.objectName().toStdString());
 }
 
 /// What changes without being asked for: logs, caches, places of windows.
@@ -248,13 +250,14 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     const auto files = Files();
     const std::string seen = Seen();
     const int windows = refusal.Windows;
+    const bool mayChangeNothing = MayChangeNothing(*item);
     refusal.SeesWork = false;
     item->trigger();
     const auto acted = [&] {
       return refusal.Windows != windows || refusal.SeesWork || window.ActivePage() != page || desktop.HasOne() ||
              Seen() != seen;
     };
-    EXPECT_TRUE(MayChangeNothing(name) || WaitUntil(acted, 15'000)) << "nothing happened";
+    EXPECT_TRUE(mayChangeNothing || WaitUntil(acted, 15'000)) << "nothing happened";
     TRunningProgram::Settle();
     WaitUntil([&] { return !QApplication::activeModalWidget(); });
     if (desktop.HasOne()) desktop.Next();

@@ -93,8 +93,9 @@ struct TCampaignByChance {
       Html = {"", [html = Html, signature](const TPerson &person) {
                 return html.Read(person) + signature.Read(person) + "\r\n";
               }};
-      // The text of a signature leaves as it is written.
-      Text = Around("", Text, "\r\n" + signature.Written);
+      Text = {"", [text = Text, signature](const TPerson &person) {
+                return text.Read(person) + "\r\n" + signature.Read(person);
+              }};
     }
     Html = Around("<html><body>", Html, "</body></html>");
     Message.HeaderLines = {{"From", "<shop@x.example>"}, {"To", To.Written}, {"Subject", Subject.Written}};

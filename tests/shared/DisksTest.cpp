@@ -4,6 +4,8 @@
 #include "base/FolderIn.h"
 #include "base/FolderLock.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
+#include "shared/Settings.h"
 #include "support/Colleague.h"
 #include "support/Share.h"
 #include <filesystem>
@@ -37,6 +39,21 @@ TEST(Disks, NothingIsMadeInPlaceOfAnAbsentOne) {
   share.Return();
   EXPECT_FALSE(IsDiskAway(place + "Campaigns/"));
   EXPECT_NO_THROW(WriteFile(link + "/Campaigns/Winter/a.txt", "a"));
+}
+
+/// The same files lie in an ordinary folder now: on a new disk, say.
+TEST(Disks, AHomeThatHadOneOfItsOwnIsThereWhereItsSettingsAre) {
+  for (const bool liesInHome : {true, false}) {
+    const TTemporaryFolder folder;
+    const std::string home = folder / "home/", file = (liesInHome ? home : folder / "") + "Settings.ini";
+    ForcePath(home + "data/");
+    TSettings settings(file);
+    settings.Write("\\Paths", "AppData", home + "data/");
+    settings.Write("\\Paths\\Disks", "AppData", home);
+    const TFolders folders(settings);
+    EXPECT_EQ(IsDiskAway(home + "data/"), !liesInHome);
+    ForgetDiskOf(home);
+  }
 }
 
 TEST(SharedRights, WhatOnePersonMakesInASharedFolderTheOtherMayChange) {
