@@ -386,7 +386,8 @@ TEST_F(CampaignWatch, ADeletedCampaignIsSavedAnewWithItsFiles) {
   ForcePath(folder + CampaignFolder::Attached);
   WriteFile(folder + offer, "offer");
   other.Campaign.Content.Change([&](TMessageRecords &message) { message.Attachments = {folder + offer}; });
-  ASSERT_TRUE(WaitUntil([&] { return IsKept("offer.pdf"); }));
+  for (const char *file : {"offer.pdf", "a.png", "Blocked.txt"}) // in any order
+    ASSERT_TRUE(WaitUntil([&] { return IsKept(file); })) << file;
   const std::string late = CopyFile2Campaign(folder, "unseen.png", "unseen");
   other.Campaign.Content.SetSource(std::string(other.Campaign.Content.GetSource()) + "<img src=\"" + FileUrl(late) +
                                    "\">");
