@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/KeptFiles.h"
 #include "campaign/RecordFile.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -18,6 +19,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/StoredSending.h"
+#include "workspace/UnsavedWork.h"
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
@@ -57,11 +59,11 @@ protected:
       values += (i ? "|" : "") + std::string(list.Get(i).GetField(list.Fields().FindByCaption(column)));
     return values;
   }
-  /// The other's program has a copy of it.
-  bool IsKept(const std::string &name) const {
-    for (const auto &entry : std::filesystem::recursive_directory_iterator(other.Folders.ApplicationData() + "Open"))
-      if (entry.path().filename() == name) return true;
-    return false;
+  /// The other's program has a copy of this file of the campaign.
+  bool IsKept(const std::string &name) {
+    const TTemporaryFolder folder;
+    other.Campaigns.Unsaved().Files().PutBack(AddEndSlash(folder.Path()), {name});
+    return FileExists(folder / name);
   }
   static void Send(TWorkspace &program, int row) {
     program.Campaign.Reached.SetState(program.Campaign.Recipients.Get(row), SentState::Sent);
@@ -386,8 +388,7 @@ TEST_F(CampaignWatch, ADeletedCampaignIsSavedAnewWithItsFiles) {
   ForcePath(folder + CampaignFolder::Attached);
   WriteFile(folder + offer, "offer");
   other.Campaign.Content.Change([&](TMessageRecords &message) { message.Attachments = {folder + offer}; });
-  for (const char *file : {"offer.pdf", "a.png", "Blocked.txt"}) // in any order
-    ASSERT_TRUE(WaitUntil([&] { return IsKept(file); })) << file;
+  ASSERT_TRUE(WaitUntil([&] { return IsKept(offer) && IsKept(blocked); }));
   const std::string late = CopyFile2Campaign(folder, "unseen.png", "unseen");
   other.Campaign.Content.SetSource(std::string(other.Campaign.Content.GetSource()) + "<img src=\"" + FileUrl(late) +
                                    "\">");
@@ -395,6 +396,7 @@ TEST_F(CampaignWatch, ADeletedCampaignIsSavedAnewWithItsFiles) {
   ask.Answer(Modal::Yes); // "New campaign with my version"
   ask.AnswerText("Saved");
   EXPECT_EQ(other.Watch.Look(), Found::Asked);
+  ASSERT_TRUE(FileExists(Folder("Saved") + "Html/Included/a.png")) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(ReadFile(Folder("Saved") + "Html/Included/a.png"), "picture");
   EXPECT_EQ(ReadFile(Folder("Saved") + offer), "offer");
   EXPECT_EQ(ReadFile(Folder("Saved") + blocked), "for news@x.example\n");
