@@ -84,6 +84,11 @@ std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record) {
   return text;
 }
 
+std::string TextOfSentMeanwhile(const TDataList &recipients, const TRecord &record) {
+  const std::string doubtful = TextOfDoubtful(recipients, record);
+  return doubtful.empty() ? Loc("qsSentMeanwhile") : doubtful;
+}
+
 std::string TextOfDoubtful(const std::string &campaignFolder) {
   TRecord record(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder)));
   record.Read();

@@ -7,6 +7,7 @@
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "message/MsgBuilder.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/smtp/ServerAnswer.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -140,7 +141,7 @@ std::string TMailRun::Work() {
   std::ranges::move(onItsWay_, std::back_inserter(reached_)); // without a verdict nobody knows
   const bool isForNobody = Progress().Counts.Processed == 0 || AreAllReachedElsewhere();
   if (status == "OK" && !hasFoundRelay_ && !plan_.IsTest && !stopped_ && plan_.Maximum > 0 && isForNobody)
-    status = Loc("qsSentMeanwhile");
+    status = TextOfSentMeanwhile(plan_.Recipients, *others_);
   record_.reset();
   place_.reset();
   return status;

@@ -6,6 +6,7 @@
 #include "message/HeaderInfos.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/ListsOfRun.h"
 #include "sending/RecipientWalk.h"
 #include "shared/DebugStore.h"
@@ -47,7 +48,8 @@ std::string TPlatformRun::Work() {
     if (!plan_.IsTest) TakeTurn(plan_);
     const std::string file = Prepare();
     const bool isSent = !plan_.IsTest && plan_.Maximum > 0 && AreAllReachedElsewhere();
-    if (addresses_.empty()) status = Loc(isSent ? "qsSentMeanwhile" : "qsSendCanceledNoDest");
+    if (addresses_.empty())
+      status = isSent ? TextOfSentMeanwhile(plan_.Recipients, *others_) : Loc("qsSendCanceledNoDest");
     else if (!stopped_) status = HandOver(file);
     if (status.empty()) throw EAbort(); // stopped in time
     const int count = static_cast<int>(addresses_.size());

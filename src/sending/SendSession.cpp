@@ -529,7 +529,9 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
       if (!people->empty()) report_.HistoryWrite(LocFormat(text, static_cast<int>(people->size())), *people);
     view_.Faults.Filtered += static_cast<int>(leftOut.Gone.size() + leftOut.Refusing.size());
   }
-  if (order_.Numbers.TotalDest == 0) return EndRun(Loc(IsSentMeanwhile() ? "qsSentMeanwhile" : "qsSendCanceledNoDest"));
+  if (const TCampaign &campaign = session_.Campaign; order_.Numbers.TotalDest == 0)
+    return EndRun(IsSentMeanwhile() && campaign.Record ? TextOfSentMeanwhile(campaign.Recipients, *campaign.Record)
+                                                       : Loc("qsSendCanceledNoDest"));
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);
   History(Loc("qsSendScheduledEnd"));
   report_.CountFromNow();
