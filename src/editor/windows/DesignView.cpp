@@ -16,6 +16,7 @@
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QClipboard>
+#include <QJsonValue>
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
@@ -60,6 +61,11 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
       workspace_.Ask.Tell(Loc(DepthOfTables(text_->Get()) > TooDeep ? "qsEditorTooDeep"
                               : editor_->ShowsPictures()            ? "qsEditorRestarted"
                                                                     : "qsEditorWithoutPictures"));
+    });
+  });
+  editor_->OnTold("rowsForSome", [this](const QJsonValue &value) {
+    PostOnce(this, "rows for some", [this, fields = value.toString().toStdString()] {
+      workspace_.Ask.Tell(LocFormat("qsRowsForSome", fields));
     });
   });
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });

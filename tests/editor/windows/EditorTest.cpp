@@ -650,6 +650,45 @@ TEST_F(TEditorTest, ARowForSomeStaysInItsTable) {
   }
 }
 
+/// Its cells aren't in the page: a column that is deleted here would still go out in it.
+TEST_F(TEditorTest, ColumnsAroundARowForSomeStay) {
+  editor.SourceOptions.IndentSource = false;
+  std::string told;
+  editor.OnTold("rowsForSome", [&](const QJsonValue &value) { told += value.toString().toStdString() + "|"; });
+  const std::string page = "<table><tr><td>tea</td><td>3</td></tr>{ref_Salem}{ref_York}"
+                           "<tr><td>oil</td><td>5</td></tr><tr><td>salt</td><td>6</td></tr></table>";
+  Show(page);
+  const auto choose = [&](const char *first, const char *last) {
+    GoTo(last);
+    Eval("globalThis.last = getSelection().anchorNode");
+    GoTo(first);
+    Eval("getSelection().extend(last, 1)");
+  };
+  const std::vector<std::function<void()>> refused{
+      [&] { editor.TableDeleteColumn(); },  [&] { editor.TableInsertColumn(); },
+      [&] { editor.TableDeleteCell(); },    [&] { editor.TableInsertCell(); },
+      [&] { editor.TableSplitCell(); },     [&] { editor.AlterTable(3, 1, {}); },
+      [&] { editor.AlterTable(3, 3, {}); }, [&] { choose("tea", "oil"), editor.TableMergeCells(); }};
+  for (size_t i = 0; i < refused.size(); ++i) {
+    told.clear();
+    GoTo("5", Behind);
+    refused[i]();
+    EXPECT_EQ(Edited(), page) << i;
+    EXPECT_EQ(told, "{ref_Salem}, {ref_York}|") << i;
+  }
+  EXPECT_FALSE(Eval("editor.canUndo()").toBool());
+
+  told.clear();
+  choose("oil", "6");
+  editor.TableMergeCells();
+  EXPECT_THAT(Edited(), testing::HasSubstr("{ref_York}<tr><td colspan=\"2\">oil<br>5<br>salt<br>6</td></tr></table>"));
+  editor.Undo();
+  GoTo("tea");
+  editor.AlterTable(2, 2, {});
+  EXPECT_THAT(Edited(), testing::EndsWith("{ref_York}<tr><td>oil</td><td>5</td></tr></table>"));
+  EXPECT_EQ(told, "");
+}
+
 TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
   struct TCase {
     const char *first, *last;

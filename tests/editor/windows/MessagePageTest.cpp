@@ -207,6 +207,15 @@ TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
   }
 }
 
+TEST_F(MessagePage, ColumnsThatRowsForSomeHoldAreNamed) {
+  Content().SetSource("<table><tr><td>tea</td><td>3</td></tr>{ref_Salem}</table>");
+  Show("tsWysiwyg");
+  Editor().Find("3", true, false, [](bool) {});
+  Run("Colonne2");
+  EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > 0; }));
+  EXPECT_EQ(ask.Asked, std::vector{LocFormat("qsRowsForSome", "{ref_Salem}")});
+}
+
 TEST_F(MessagePage, AMessageOfTooManyTablesWithinEachOtherSaysSo) {
   std::string source;
   for (int i = 0; i < 3000; ++i) source += "<table><tr><td>";

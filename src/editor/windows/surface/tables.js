@@ -28,6 +28,12 @@
   document.addEventListener('keydown', event => {
     if (/^(Delete|Backspace)$/.test(event.key) && editor.step(editor.removeField)) event.preventDefault();
   });
+  // Its cells aren't here: with other columns around them they would stand under wrong headings, or go out unseen.
+  const holdsCells = rows => {
+    const fields = [...rows].filter(isField).map(row => row.textContent.trim());
+    if (fields.length) editor.tell('rowsForSome', fields.join(', '));
+    return fields.length > 0;
+  };
   // Other words that came into it make it a row like others.
   editor.mendFields = () => {
     for (const row of [...fieldRows])
@@ -137,6 +143,7 @@
     const begins = (cell, before) => cell && cell !== before, rows = grid(table);
     for (let r = rows.length - 1; r > 0; --r)
       if (rows[r].length && !rows[r].some((cell, c) => begins(cell, rows[r - 1][c]))) deleteRow(table, r);
+    if ([...table.rows].some(isField)) return; // they may use each column
     const left = grid(table);
     for (let c = Math.max(0, ...left.map(row => row.length)) - 1; c > 0; --c)
       if (!left.some(row => begins(row[c], row[c - 1]))) deleteColumn(table, c);
@@ -164,20 +171,22 @@
 
   function merge() {
     const {all, rows, columns} = selectedArea();
-    const [into, ...others] = all;
+    const [into, ...others] = all, table = into.closest('table');
+    if (holdsCells([...table.rows].slice(into.parentNode.rowIndex, others.at(-1).parentNode.rowIndex))) return;
     for (const cell of others) {
       if (cell.textContent.trim() || cell.querySelector('img')) into.append(document.createElement('br'), ...cell.childNodes);
       cell.remove();
     }
     span(into, 'colspan', columns);
     span(into, 'rowspan', rows);
-    deleteUnused(into.closest('table'));
+    deleteUnused(table);
   }
 
   function split() {
     const cell = editor.cell(), table = around('table'), cells = grid(table), {r, c} = place(cells, cell);
     const [width, height] = [cell.colSpan, cell.rowSpan];
     if (width === 1 && height === 1) { // the other cells of the column grow
+      if (holdsCells(table.rows)) return;
       for (const other of new Set(cells.map(row => row[c]))) if (other && other !== cell) span(other, 'colspan', other.colSpan + 1);
       return cell.after(emptyCell(cell));
     }
@@ -209,20 +218,22 @@
     const cell = editor.cell(), table = cell && !isInField(cell) && cell.closest('table');
     if (table) editor.step(() => run(table, place(grid(table), cell), cell));
   };
+  const onCells = run => onTable((table, at, cell) => holdsCells(table.rows) || run(table, at, cell));
   const resize = (table, rows, columns) => {
     while (rowsOf(table).length < rows) insertRow(table, rowsOf(table).length - 1);
     while (rowsOf(table).length > rows && rowsOf(table).length > 1) deleteRow(table, rowsOf(table).length - 1);
     const width = () => Math.max(0, ...grid(table).map(row => row.length));
+    if (width() === columns || holdsCells(table.rows)) return;
     while (width() < columns) insertColumn(table, width() - 1);
     while (width() > columns && width() > 1) deleteColumn(table, width() - 1);
   };
   Object.assign(editor.commands ||= {}, {
     TableInsertRow: onTable((table, at) => insertRow(table, at.r)),
-    TableInsertColumn: onTable((table, at) => insertColumn(table, at.c)),
-    TableInsertCell: onTable((table, at, cell) => cell.after(emptyCell(cell))),
+    TableInsertColumn: onCells((table, at) => insertColumn(table, at.c)),
+    TableInsertCell: onCells((table, at, cell) => cell.after(emptyCell(cell))),
     TableDeleteRow: onTable((table, at) => (deleteRow(table, at.r), deleteUnused(table))),
-    TableDeleteColumn: onTable((table, at) => deleteColumn(table, at.c)),
-    TableDeleteCell: onTable((table, at, cell) => (cell.remove(), deleteUnused(table))),
+    TableDeleteColumn: onCells((table, at) => deleteColumn(table, at.c)),
+    TableDeleteCell: onCells((table, at, cell) => (cell.remove(), deleteUnused(table))),
     TableMergeCells: () => selectedCells().length > 1 && editor.step(merge),
     TableSplitCell: () => editor.cell() && editor.step(split),
     AlterTable: (rows, columns, changes) => around('table') && editor.step(() => {
