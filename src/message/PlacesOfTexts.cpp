@@ -34,8 +34,8 @@ public:
       if (token.Kind == HtmlTokenKind::Text) Text(token);
       else if (token.Kind == HtmlTokenKind::ClosingTag) Close(token);
       else if (token.Kind == HtmlTokenKind::Comment) others_ += IsConditionalComment(html_.substr(token.From));
-      else if (token.Kind == HtmlTokenKind::OpeningTag && !HasNoEnd(token.Name))
-        open_.push_back({token.Name, token.From, others_, places_.size()});
+      else if (token.Name == "br") EndLine(token);
+      else if (token.Kind == HtmlTokenKind::OpeningTag && !HasNoEnd(token.Name)) Open(token);
       else others_ += IsOneOf(token.Name, {"img", "hr", "input", "embed"});
     }
     return std::move(places_);
@@ -67,6 +67,20 @@ private:
     for (size_t i = first; i < places_.size(); ++i) places_[i].IsInLine = saysMore || isInParagraph;
   }
 
+  void Open(const THtmlToken &token) {
+    open_.push_back({token.Name, token.From, others_, places_.size()});
+    if (IsOneOf(token.Name, {"body", "p", "div", "td", "th", "li"})) line_ = token.To;
+  }
+
+  /// A text that has a line to itself takes that along.
+  void EndLine(const THtmlToken &token) {
+    const auto isBlank = [this](size_t from, size_t to) { return TrimView(html_.substr(from, to - from)).empty(); };
+    if (!places_.empty() && places_.back().From >= line_ && isBlank(line_, places_.back().From) &&
+        isBlank(places_.back().To, token.From))
+      places_.back().To = token.To;
+    line_ = token.To;
+  }
+
   void Close(const THtmlToken &token) {
     constexpr size_t deepest = 300; // no page nests deeper on purpose
     const auto end = open_.rend() - static_cast<std::ptrdiff_t>(open_.size() - std::min(open_.size(), deepest));
@@ -86,6 +100,7 @@ private:
   const std::function<bool(std::string_view)> &isText_;
   std::vector<TPlaceOfText> places_;
   std::vector<TOpen> open_;
+  size_t line_ = 0;   // where it begins
   size_t others_ = 0; // texts, pictures ... so far
 };
 

@@ -767,6 +767,9 @@ TEST(MsgBuilder, ATextForSomeLeavesNothingOfItsBoxToTheOthers) {
        "<p><img src=\"https://a.fr/a.png\"></p>"},
       {bar + "See {ref_a} now</p>", "<p>our <b>tea</b></p>\n<p class=x>or oil</p>",
        bar + "See <span>our <b>tea</b></span><br><br><span class=x>or oil</span> now</p>", bar + "See  now</p>"},
+      {"<p>{ref_a}<br>one<br> <b>{ref_a}</b><br>two {ref_a}<br>three<b><br>{ref_a}</b><br>four</p>", "Tea",
+       "<p>Tea<br>one<br> <b>Tea</b><br>two Tea<br>three<b><br>Tea</b><br>four</p>",
+       "<p>one<br> two <br>three<br>four</p>"},
   };
   for (const auto &[html, text, read, others] : cases) {
     EXPECT_EQ(page(html, text, "N"), read);
