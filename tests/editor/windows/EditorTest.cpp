@@ -1849,6 +1849,31 @@ TEST_F(TEditorTest, WordsTakeThePlaceOfAWordAlone) {
   EXPECT_THAT(Edited(), testing::HasSubstr("Dear <b>friends</b>, hello"));
 }
 
+/// The name that moves without its braces would be a word for everybody.
+TEST_F(TEditorTest, ADoubleClickChoosesAFieldWhole) {
+  Show("<p>Dear {First name}, hello</p>");
+  for (const auto &[word, chosen] : {std::pair("name", "{First name}"), {"}", "{First name}"}, {"Dear", "Dear"}}) {
+    GoTo(word);
+    Eval("getSelection().anchorNode.parentNode.dispatchEvent(new MouseEvent('dblclick', {bubbles: true}))");
+    EXPECT_EQ(Eval("getSelection().toString()"), chosen);
+  }
+}
+
+TEST_F(TEditorTest, ARowForSomeIsDraggedWithItsTableAlone) {
+  Show("<p>begin</p><table><tr><td>tea</td></tr>{ref_Salem}</table><p>end</p>");
+  const auto isDragged = [this](const char *first, const char *last) {
+    GoTo(last, Behind);
+    Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+    GoTo(first, Before);
+    return Eval("getSelection().extend(...last), getSelection().anchorNode.parentNode.dispatchEvent("
+                "new DragEvent('dragstart', {bubbles: true, cancelable: true}))")
+        .toBool();
+  };
+  EXPECT_FALSE(isDragged("{ref_Salem}", "{ref_Salem}"));
+  EXPECT_FALSE(isDragged("ref_Salem", "ref_Salem"));
+  EXPECT_TRUE(isDragged("begin", "end"));
+}
+
 TEST_F(TEditorTest, WhoPastesATableGoesOnThere) {
   for (const char *behind : {"", "\n<!-- *** -->\n", "\n\n"}) {
     Show("<table><tr><td><p>above</p>\n</td></tr>\n<tr><td>\n<p>next section</p></td></tr></table>");

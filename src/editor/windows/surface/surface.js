@@ -970,6 +970,13 @@
   });
   // One paragraph, as people see it.
   document.addEventListener('click', event => event.detail > 2 && endWithText());
+  // A field is one word: without its braces it would be one for everybody.
+  document.addEventListener('dblclick', () => {
+    const {anchorNode: text, anchorOffset, focusNode, focusOffset} = selection(), at = Math.min(anchorOffset, focusOffset);
+    if (text?.nodeType !== 3 || text !== focusNode) return;
+    for (const {0: field, index} of text.data.matchAll(/\{[^{}]+\}/g))
+      if (index <= at && at < index + field.length) selection().setBaseAndExtent(text, index, text, index + field.length);
+  });
   document.addEventListener('dblclick', event => tell('dblclick', describe(event.target)));
   document.addEventListener('mouseover', event => {
     under = event.target;

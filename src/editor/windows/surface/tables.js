@@ -28,6 +28,11 @@
   document.addEventListener('keydown', event => {
     if (/^(Delete|Backspace)$/.test(event.key) && editor.step(editor.removeField)) event.preventDefault();
   });
+  // Elsewhere it would be no row.
+  document.addEventListener('dragstart', event => {
+    const at = document.getSelection().rangeCount && document.getSelection().getRangeAt(0).commonAncestorContainer;
+    if (at && isInField(at.nodeType === 1 ? at : at.parentElement)) event.preventDefault();
+  });
   // Its cells aren't here: with other columns around them they would stand under wrong headings, or go out unseen.
   const holdsCells = rows => {
     const fields = [...rows].filter(isField).map(row => row.textContent.trim());
