@@ -9,8 +9,10 @@
 #include <QClipboard>
 #include <QFontDatabase>
 #include <QMimeData>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QStringTokenizer>
+#include <QTextBlock>
 #include <QTextDocumentFragment>
 
 namespace {
@@ -62,6 +64,21 @@ TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
 
 void TTextView::insertFromMimeData(const QMimeData *data) {
   if (const auto pasted = DataToPaste(*data, workspace_)) TTextEdit::insertFromMimeData(pasted.get());
+}
+
+/// Chooses a field whole, as the other views do.
+void TTextView::mouseDoubleClickEvent(QMouseEvent *event) {
+  TTextEdit::mouseDoubleClickEvent(event);
+  QTextCursor cursor = textCursor();
+  const QTextBlock line = document()->findBlock(cursor.selectionStart());
+  const qsizetype at = cursor.selectionStart() - line.position();
+  static const QRegularExpression fields("\\{[^{}]+\\}");
+  for (const QRegularExpressionMatch &field : fields.globalMatch(line.text())) {
+    if (at < field.capturedStart() || at >= field.capturedEnd()) continue;
+    cursor.setPosition(line.position() + int(field.capturedStart()));
+    cursor.setPosition(line.position() + int(field.capturedEnd()), QTextCursor::KeepAnchor);
+    setTextCursor(cursor);
+  }
 }
 
 void TTextView::DoEditAction(EditItem item) {

@@ -29,6 +29,7 @@ signals:
 
 protected:
   void insertFromMimeData(const QMimeData *data) override;
+  void mouseDoubleClickEvent(QMouseEvent *event) override;
 
 private:
   TWorkspace &workspace_;

@@ -207,6 +207,26 @@ TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
   }
 }
 
+TEST_F(MessagePage, ADoubleClickChoosesAFieldWhole) {
+  Content().Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "For {First name}"; });
+  Show("tsHeader");
+  std::string subject;
+  EXPECT_TRUE(WaitUntil([&] {
+    page->findChild<THeaderView *>()->RunScript(
+        "EditObject.setSelectionRange(5, 10), EditObject.dispatchEvent(new MouseEvent('dblclick')), "
+        "EditObject.value.slice(EditObject.selectionStart, EditObject.selectionEnd)",
+        [&](const TPageValue &value) { subject = value.Text(); });
+    return subject == "{First name}";
+  })) << subject;
+  Content().SetText("one\r\nDear {First name}, hello");
+  Show("tsText");
+  for (const auto &[word, chosen] : {std::pair("name", "{First name}"), {"hello", "hello"}}) {
+    ASSERT_TRUE(Text().find(word));
+    QTest::mouseDClick(Text().viewport(), Qt::LeftButton, {}, Text().cursorRect().center() - QPoint(4, 0));
+    EXPECT_EQ(Text().textCursor().selectedText().toStdString(), chosen);
+  }
+}
+
 TEST_F(MessagePage, ColumnsThatRowsForSomeHoldAreNamed) {
   Content().SetSource("<table><tr><td>tea</td><td>3</td></tr>{ref_Salem}</table>");
   Show("tsWysiwyg");
