@@ -626,15 +626,15 @@ std::optional<std::set<std::string>> TIncomingLists::SettlePasted(const std::vec
   return leftOut;
 }
 
-bool TIncomingLists::SettleNamesakes(std::vector<TNamesake> people) {
+std::optional<std::vector<TMovedPerson>> TIncomingLists::SettleNamesakes(std::vector<TNamesake> people) {
   TImportedList answers;
-  if (!AskWhetherAgain(people, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"}, answers)) return false;
+  if (!AskWhetherAgain(people, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"}, answers)) return {};
   if (!answers.Moved.empty()) { // others may only be called so
     StayReached(answers.Moved);
     emit PeopleMoved(answers.Moved);
   }
   if (!answers.Again.empty()) emit PeopleAtBoth(answers.Again);
-  return true;
+  return std::move(answers.Moved);
 }
 
 static std::vector<TNamesake> NamesakesWithIt(const TImportedList &imported, const TReachedPeople &reached) {

@@ -51,8 +51,9 @@ public:
   /// The same for a text that was pasted.
   int ImportText(const std::string &text);
 
-  /// Both addresses of these stand in the list, or have: whether they get the message again. False when the person doesn't say.
-  bool SettleNamesakes(std::vector<TNamesake> people);
+  /// Both addresses of these stand in the list, or have: whether they get the message again. Those who don't; nothing when the
+  /// person doesn't say.
+  std::optional<std::vector<TMovedPerson>> SettleNamesakes(std::vector<TNamesake> people);
   /// These have the message at their former addresses, and don't get it at the present ones.
   void StayReached(const std::vector<TMovedPerson> &people);
 

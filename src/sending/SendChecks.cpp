@@ -387,7 +387,7 @@ bool TSendChecks::MayRepeat() {
   if (people.empty()) return true;
   using TActs = std::vector<std::string>;
   // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
-  const std::vector<std::string> campaigns = CampaignsWithMessage(session_, keys);
+  const std::vector<std::string> campaigns = CampaignsWithMessage(session_, KeysOfAll(others));
   std::string by = campaigns.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
   std::vector<std::string> successors;
   RunLong(false, [&, list = campaign.Recipients](TProgress *) {
@@ -408,27 +408,32 @@ bool TSendChecks::MayRepeat() {
   }
   WriteHaveMessage(campaign.History, people, successors);
   if (!moved.empty()) recipients_.StayReached(moved);
-  if (others.empty()) return CountPeople();
+  LeaveToOthers(others);
+  return CountPeople();
+}
+
+/// Other campaigns have written to these addresses in the list, and will.
+void TSendChecks::LeaveToOthers(const std::vector<std::string> &people) {
+  if (people.empty()) return;
   std::unordered_set<std::string> elsewhere = WhoHasItElsewhere(session_);
-  RunLong(false, [&, message = DigestOfMessage(session_)](TProgress *) {
+  RunLong(false, [&, message = DigestOfMessage(session_), list = session_.Campaign.Recipients](TProgress *) {
     const std::unordered_set<std::string> reached = std::move(elsewhere); // a million go in this thread, too
     std::map<std::string, std::string> reachedAt;                         // keys of their other addresses
     for (const auto &[former, address] : PeopleAtOneAddress(session_.Folders.Blacklists)) {
-      const std::string key = KeyOfAddress(address, campaign.Recipients);
+      const std::string key = KeyOfAddress(address, list);
       if (reached.contains(former)) reachedAt[key] = former;
       if (reached.contains(key)) reachedAt[former] = key;
     }
     TElsewhere all = ReadElsewhere();
     std::vector<std::string> &ofMessage = all[message];
-    for (const std::string &address : others) {
-      const std::string key = KeyOfAddress(address, campaign.Recipients);
+    for (const std::string &address : people) {
+      const std::string key = KeyOfAddress(address, list);
       const auto other = reached.contains(key) ? reachedAt.end() : reachedAt.find(key);
       ofMessage.push_back(address + (other == reachedAt.end() ? "" : "\t" + other->second));
     }
     KeepElsewhere(all);
   });
-  recipients_.ReachElsewhere(others);
-  return CountPeople();
+  recipients_.ReachElsewhere(people);
 }
 
 /// The answer holds until everybody has it: a send may be stopped, and go on.
@@ -437,16 +442,21 @@ void TSendChecks::RepeatFor(const std::vector<std::string> &others, const std::v
   std::vector<std::string> keysOfMoved;
   for (const TMovedPerson &person : moved)
     keysOfMoved.push_back(KeyOfAddress(person.Address, session_.Campaign.Recipients));
+  order_.SameMessage->Repeat(std::move(known), KeysOfAll(others), std::move(keysOfMoved));
+}
+
+/// Of these people, also those of their other addresses: they may have it there.
+std::vector<std::string> TSendChecks::KeysOfAll(const std::vector<std::string> &addresses) const {
   std::unordered_set<std::string> people;
   RunLong(false, [&, list = session_.Campaign.Recipients](TProgress *) {
-    for (const std::string &address : others) people.insert(KeyOfAddress(address, list));
-    for (const auto &[former, address] : PeopleAtOneAddress(session_.Folders.Blacklists)) { // he may have it there
+    for (const std::string &address : addresses) people.insert(KeyOfAddress(address, list));
+    for (const auto &[former, address] : PeopleAtOneAddress(session_.Folders.Blacklists)) {
       const std::string key = KeyOfAddress(address, list);
       if (people.contains(key)) people.insert(former);
       else if (people.contains(former)) people.insert(key);
     }
   });
-  order_.SameMessage->Repeat(std::move(known), {people.begin(), people.end()}, std::move(keysOfMoved));
+  return {people.begin(), people.end()};
 }
 
 bool TSendChecks::WritesToOthersThan(const TDataList &list, const std::vector<std::string> &people) const {
@@ -662,7 +672,18 @@ bool TSendChecks::MayWriteToBoth() {
 
 bool TSendChecks::MayWriteToAlike() {
   const std::vector<TAlikePerson> alike = std::exchange(alike_, {});
-  return IsTest() || recipients_.SettleNamesakes(AlikeWithMessage(session_, alike, order_.Lists.get()));
+  if (IsTest()) return true;
+  const auto staying = recipients_.SettleNamesakes(AlikeWithMessage(session_, alike, order_.Lists.get()));
+  if (!staying || staying->empty()) return staying.has_value();
+  TCampaign &campaign = session_.Campaign;
+  std::vector<std::string> keys; // whom this campaign has reached has that of his former address by now
+  for (const TMovedPerson &person : *staying)
+    if (std::string key = KeyOfAddress(person.Address, campaign.Recipients); !campaign.Reached.Has(key))
+      keys.push_back(std::move(key));
+  const std::vector<std::string> others = AddressesOf(campaign.Recipients, keys);
+  if (!others.empty()) WriteHaveMessage(campaign.History, others, {});
+  LeaveToOthers(others);
+  return true;
 }
 
 bool TSendChecks::CheckRows() {

@@ -76,6 +76,8 @@ private:
   void KeepElsewhere(const TElsewhere &people) const;
   bool MayRepeat();
   void RepeatFor(const std::vector<std::string> &others, const std::vector<TMovedPerson> &moved, std::string known);
+  void LeaveToOthers(const std::vector<std::string> &people);
+  std::vector<std::string> KeysOfAll(const std::vector<std::string> &addresses) const;
   bool WritesToOthersThan(const TDataList &list, const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   /// At the former address and at the new one.

@@ -68,6 +68,18 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 
+/// Somebody counts as reached here who isn't only known to have it from other campaigns.
+static bool HasBegun(const TCampaign &campaign) {
+  std::unordered_set<std::string> elsewhere;
+  for (const std::string &line :
+       ParseTokens(ReadFileIfExists(campaign.Folder + CampaignFile::Elsewhere).value_or(""), "\n"))
+    if (line.find('@') != line.npos)
+      if (std::string key = KeyOfAddress(line.substr(0, line.find('\t')), campaign.Recipients);
+          campaign.Reached.Has(key))
+        elsewhere.insert(std::move(key));
+  return campaign.Reached.Count() > std::ssize(elsewhere);
+}
+
 /// Whoever copies a campaign may forget to write the new text. `digests`: those of the message, which stands in `message` in all
 /// wordings; `areMarked`: they count as reached.
 static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, const std::vector<std::string> &records,
@@ -76,7 +88,7 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
                                                        const TReturnedMails &returned, bool areMarked = false,
                                                        bool withRepeated = true) {
   const TCampaign &campaign = session.Campaign;
-  const bool hasBegun = !areMarked && campaign.Reached.Count() > 0;
+  const bool hasBegun = !areMarked && HasBegun(campaign);
   std::unordered_set<std::string> people;
   const auto read = [&](const std::string &id) {
     if (hasBegun && id == campaign.Id) return; // whoever isn't reached here was freed by a person

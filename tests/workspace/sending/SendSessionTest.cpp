@@ -2606,6 +2606,37 @@ TEST_F(SendSession, WhoHasItByHisDetailsIsAskedAboutWhereverHeCameFrom) {
   EXPECT_EQ(server.Mails().size(), 4U);
 }
 
+/// One has it at a former address from another campaign, and one at the same.
+TEST_F(SendSession, WhoIsntWrittenToAgainStaysOutWhateverIsAskedNext) {
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\tFirst name\tName\tPhone\n"
+                                             "mara@old.example\tMara\tVidal\t600111222\n"
+                                             "oskar@same.example\tOskar\tLund\t600333444\n"),
+            2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Copy");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Recipients.DeleteRows(RowsWhere(list().Rows(), [](const TRow &) { return true; })));
+  for (const std::vector<std::string> &values :
+       {std::vector<std::string>{"mara@new.example", "Mara", "Vidal", "600111222"},
+        {"oskar@same.example", "Oskar", "Lund", "600333444"}}) {
+    const TRow row = workspace->Recipients.InsertPerson({});
+    for (size_t i = 0; i < values.size(); ++i) workspace->Recipients.SetCell(row, static_cast<int>(i), values[i]);
+  }
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // nothing more for her
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("mara@new.example"),
+                                     AllOf(HasSubstr("oskar@same.example"), Not(HasSubstr("mara@new.example")))));
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // once more
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("oskar@same.example"), Not(HasSubstr("mara@new.example")))));
+  EXPECT_THAT(server.Reached(), ElementsAre("mara@old.example", "oskar@same.example", "oskar@same.example"));
+}
+
 /// Somebody reads his checklist while a colleague sends a copy.
 TEST_F(SendSession, WhoGetsTheMessageFromACopyMeanwhileIsLeftToIt) {
   struct : TScriptedSendDialogs {
