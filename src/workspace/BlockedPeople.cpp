@@ -174,31 +174,6 @@ std::map<std::string, std::string> LinksWithoutFormer(const std::string &campaig
   return {{CampaignFile::Included, included.Text()}};
 }
 
-std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string &campaignFolder) {
-  const std::string company = CompanyOf(SenderOf(campaignFolder));
-  const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
-  const std::vector<std::string> customers = ParseTokens(settings.ReadString("Others", "SentFor"), " ");
-  if (std::ranges::all_of(customers, [&](const std::string &customer) { return customer == company; })) return {};
-  TEntrySet people;
-  for (const std::string &address : RecipientsOf(campaignFolder)) people.Add(address);
-  const auto namesOthers = [&](const std::string &text) {
-    return std::ranges::any_of(ParseTokens(text, " \",\t"), [&](const std::string &word) {
-      return word.find('@') != word.npos && !people.Has(word);
-    });
-  };
-  std::map<std::string, std::string> sends{{CampaignFile::FormerJournal, ""}};
-  std::string &journal = sends[CampaignFile::Journal], &history = sends[CampaignFile::History];
-  for (const std::string &line :
-       ParseTokens(ReadFileIfExists(campaignFolder + CampaignFile::Journal).value_or(""), "\r\n"))
-    if (!namesOthers(line)) journal += line + "\r\n";
-  if (auto nodes = TSendHistory::FromText(ReadFileIfExists(campaignFolder + CampaignFile::History).value_or(""))) {
-    for (size_t i = nodes->Nodes.size(); i-- > 0;)
-      if (namesOthers(nodes->Nodes[i].Text)) nodes->Erase(i);
-    history = nodes->ToText();
-  }
-  return sends;
-}
-
 /// An agency's copy still has the lists of the customer whose campaign it was.
 static std::vector<std::string> WithoutForeignLists(const std::string &campaignFolder,
                                                     const std::string &blacklistsFolder) {
@@ -259,6 +234,99 @@ static void LeaveOutWhoToldOthers(std::vector<std::string> &people, const std::s
   std::erase_if(people, [&](const std::string &address) {
     return !toldNobody(address) && AreAllIn(ofOthers, asked.ToldTo(address)) && !SaysNo(*own, address);
   });
+}
+
+/// Who is blocked here, and has said no to other customers alone, or to whoever mustn't learn of it: of these.
+static std::vector<std::string> BlockedForOthers(std::vector<std::string> people, const std::string &campaignFolder,
+                                                 const std::string &blacklistsFolder, bool wasSent) {
+  if (people.empty()) return people;
+  const std::string sender = SenderOf(campaignFolder);
+  const auto read = [&](const std::vector<std::string> &paths) {
+    return Read(blacklistsFolder, WithBlockedElsewhere(paths, campaignFolder, sender));
+  };
+  const auto all = read(ListsOf(campaignFolder, blacklistsFolder));
+  std::erase_if(people, [&](const std::string &address) { return !SaysNo(*all, address); });
+  if (people.empty()) return people;
+  const std::vector<std::string> paths = WithoutForeignLists(campaignFolder, blacklistsFolder);
+  std::vector<std::string> own = people;
+  std::erase_if(own, [&, lists = read(paths)](const std::string &address) { return !SaysNo(*lists, address); });
+  LeaveOutWhoToldOthers(own, campaignFolder, blacklistsFolder, WithBlockedElsewhere(paths, campaignFolder, sender));
+  std::set<std::string> told(own.begin(), own.end());
+  if (!wasSent)
+    for (const std::string &address : Given(campaignFolder, own)) told.erase(address);
+  std::erase_if(people, [&](const std::string &address) { return told.contains(address); });
+  return people;
+}
+
+constexpr int LineDepth = 3; // in the history: of a session's lines, which have the names below them
+
+static std::vector<std::string> AddressesInLine(const std::string &line) {
+  std::vector<std::string> words = ParseTokens(line, " \",;:()<>\t");
+  std::erase_if(words, [](const std::string &word) { return word.find('@') == word.npos; });
+  return words;
+}
+
+/// Whoever has given the list would know whom a line means that only counts them.
+static void HideIn(TSendHistory &history, const std::unordered_set<std::string_view> &people) {
+  auto &nodes = history.Nodes;
+  const auto isHidden = [&](const THistoryNode &node) {
+    return std::ranges::any_of(AddressesInLine(node.Text),
+                               [&](const std::string &address) { return people.contains(address); });
+  };
+  for (size_t line = nodes.size(); line-- > 0;) {
+    if (nodes[line].Depth != LineDepth) continue;
+    const auto first = nodes.begin() + static_cast<ptrdiff_t>(line) + 1;
+    const auto end = std::find_if(first, nodes.end(), [](const THistoryNode &node) { return node.Depth <= LineDepth; });
+    const auto before = static_cast<int>(end - first);
+    const auto left = std::remove_if(first, end, isHidden);
+    const auto count = static_cast<int>(left - first);
+    if (count == before) continue;
+    nodes.erase(left, end);
+    std::string &text = nodes[line].Text;
+    const std::string number = std::to_string(before);
+    if (text == LocFormat("qsDeletedBlocked", before)) text = LocFormat("qsDeletedBlocked", count);
+    else if (text.starts_with(number + " ")) text.replace(0, number.size(), std::to_string(count));
+    if (count > 0) continue;
+    history.Erase(line);
+    const bool isEmpty =
+        line > 0 && nodes[line - 1].Depth < LineDepth && (line == nodes.size() || nodes[line].Depth < LineDepth);
+    if (isEmpty) history.Erase(--line);
+  }
+}
+
+std::map<std::string, std::string> SendsWithoutOthers(const std::string &campaignFolder,
+                                                      const std::string &blacklistsFolder, bool wasSent) {
+  std::map<std::string, std::string> sends;
+  auto history = TSendHistory::FromText(ReadFileIfExists(campaignFolder + CampaignFile::History).value_or(""));
+  const std::string company = CompanyOf(SenderOf(campaignFolder));
+  const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
+  const std::vector<std::string> customers = ParseTokens(settings.ReadString("Others", "SentFor"), " ");
+  if (std::ranges::any_of(customers, [&](const std::string &customer) { return customer != company; })) {
+    TEntrySet people;
+    for (const std::string &address : RecipientsOf(campaignFolder)) people.Add(address);
+    const auto namesOthers = [&](const std::string &text) {
+      return std::ranges::any_of(ParseTokens(text, " \",\t"), [&](const std::string &word) {
+        return word.find('@') != word.npos && !people.Has(word);
+      });
+    };
+    sends = {{CampaignFile::FormerJournal, ""}, {CampaignFile::History, ""}};
+    std::string &journal = sends[CampaignFile::Journal];
+    for (const std::string &line :
+         ParseTokens(ReadFileIfExists(campaignFolder + CampaignFile::Journal).value_or(""), "\r\n"))
+      if (!namesOthers(line)) journal += line + "\r\n";
+    for (size_t i = history ? history->Nodes.size() : 0; i-- > 0;)
+      if (namesOthers(history->Nodes[i].Text)) history->Erase(i);
+  }
+  if (!history) return sends;
+  std::set<std::string> named;
+  for (const THistoryNode &node : history->Nodes)
+    if (node.Depth > LineDepth)
+      for (std::string &address : AddressesInLine(node.Text)) named.insert(std::move(address));
+  const std::vector<std::string> hidden =
+      BlockedForOthers({named.begin(), named.end()}, campaignFolder, blacklistsFolder, wasSent);
+  if (!hidden.empty()) HideIn(*history, {hidden.begin(), hidden.end()});
+  if (!sends.empty() || !hidden.empty()) sends[CampaignFile::History] = history->ToText();
+  return sends;
 }
 
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {

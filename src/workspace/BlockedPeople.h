@@ -10,12 +10,14 @@
 class TSession;
 class TWorkspace;
 
-/// What its archive says of its sends, by file, when an agency has used the campaign for several customers: the journal and the
-/// history name the people of the former ones.
 /// Links that left the message before anybody clicked them: those of the campaign that was the model for this one, say. The file
 /// that names them, as an archive may have it; empty when all may stay.
 std::map<std::string, std::string> LinksWithoutFormer(const std::string &campaignFolder);
-std::map<std::string, std::string> SendsWithoutFormerCustomers(const std::string &campaignFolder);
+/// What its archive says of its sends, by file, when an agency works for several customers: the journal and the history name the
+/// people of former ones, and whom a "no" to another one has kept out of this campaign. `wasSent`: from here. Throws ETovarelle
+/// when the lists can't be read.
+std::map<std::string, std::string> SendsWithoutOthers(const std::string &campaignFolder,
+                                                      const std::string &blacklistsFolder, bool wasSent);
 /// Who was taken out of the campaign's list while it belonged to today's sender.
 TDeletedKeys DeletedFor(const std::string &campaignFolder);
 /// What the campaign's archive says of them: the campaign's own recipients alone. `wasSent`: from here. Throws ETovarelle when the

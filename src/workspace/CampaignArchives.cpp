@@ -231,7 +231,7 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
     what.Told[std::string(BlockedElsewhereFile)] =
         WhoSaysNoTo(what.Folder, places.Blacklists, wasSent || what.TellsWhoSaysNo);
   what.Told[CampaignFile::Deleted] = DeletedPeopleText(DeletedFor(what.Folder));
-  what.Told.merge(SendsWithoutFormerCustomers(what.Folder));
+  what.Told.merge(SendsWithoutOthers(what.Folder, places.Blacklists, wasSent || what.TellsWhoSaysNo));
   what.Told.merge(LinksWithoutFormer(what.Folder));
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);

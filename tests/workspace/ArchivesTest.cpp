@@ -386,13 +386,14 @@ TEST_F(Archives, NameNobodyOfAFormerCustomer) {
   ASSERT_TRUE(Campaigns().SaveCampaign());
   WriteFile(Folder("Spring") + CampaignFile::Journal, "\"1.12.\",\"guest@hotel.example\",\"For Gus\",\"OK\"\r\n"
                                                       "\"2.12.\",\"a@x.example\",\"For Ann\",\"OK\"\r\n");
-  auto sends = SendsWithoutFormerCustomers(Folder("Spring"));
+  const std::string lists = workspace->Folders.Blacklists;
+  auto sends = SendsWithoutOthers(Folder("Spring"), lists, true);
   EXPECT_EQ(sends[CampaignFile::Journal], "\"2.12.\",\"a@x.example\",\"For Ann\",\"OK\"\r\n");
   EXPECT_THAT(sends[CampaignFile::History], AllOf(HasSubstr("a@x.example"), Not(HasSubstr("guest@"))));
   EXPECT_EQ(sends[CampaignFile::FormerJournal], "") << "what a@x.example got from the hotel";
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.SentFor = "cafe.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
-  EXPECT_THAT(SendsWithoutFormerCustomers(Folder("Spring")), IsEmpty());
+  EXPECT_THAT(SendsWithoutOthers(Folder("Spring"), lists, true), IsEmpty());
 
   for (const char *link : {"https://hotel.example/rooms", "https://cafe.example/cakes"}) {
     Campaign().Content.SetSource("<a href='" + std::string(link) + "'>more</a>");

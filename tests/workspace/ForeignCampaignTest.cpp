@@ -523,6 +523,16 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfItsSenderAndNotOfOthers) {
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_THAT(BlockedElsewhere(people, WhoSaysNoTo(Folder("Gift"), lists, true)),
               testing::ElementsAre(bruno, carl, dora));
+
+  EXPECT_THAT(SendsWithoutOthers(Folder("Gift"), lists, true), testing::IsEmpty());
+  const TSendHistory told{{{0, "Gift"}, {1, "Monday"}, {2, "Sent"}, {3, "1 blocked recipient"}, {4, "1, " + bruno}}};
+  Campaign().History = told;
+  Campaign().History.Nodes[3].Text = "2 blocked recipients";
+  Campaign().History.Nodes.push_back({4, "2, Anna, " + anna + ", de"});
+  for (const THistoryNode &node : std::vector<THistoryNode>{{2, "Sent"}, {3, "1 blocked recipient"}, {4, anna}})
+    Campaign().History.Nodes.push_back(node);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(SendsWithoutOthers(Folder("Gift"), lists, true)[CampaignFile::History], told.ToText());
 }
 
 /// Both have given this computer an archive of theirs.
