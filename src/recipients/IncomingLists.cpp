@@ -523,6 +523,14 @@ void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
   });
 }
 
+void TIncomingLists::TellStillBlocked(std::vector<std::string> people) {
+  if (people.empty()) return;
+  const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
+  if (const TAddressLists::THas &isBlocked = AddressLists.IsInBlackList)
+    std::erase_if(people, [&](const std::string &address) { return !isBlocked(address); }); // freed since then
+  if (!people.empty()) ask_.Tell(LocFormat("qsStillBlocked", NamesOf(people)));
+}
+
 /// Whom somebody has deleted here himself doesn't come back unseen. False when nobody is to come in, or the person doesn't say.
 bool TIncomingLists::SettleDeleted(TImportedList &imported, const TDataList &before) {
   TDeletedKeys deleted = PeopleLeftOut(campaign_.Folder);
@@ -565,6 +573,8 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported, const TDataList &bef
     for (const TRow &row : rows) row.SetFlag(RowFlag::ToDelete, true);
     list.Rows().PackToDelete();
     imported.LeftOut = std::move(people);
+  } else if (act && AddressLists.IsInBlackList) {
+    TellStillBlocked(std::move(people));
   }
   return act && list.GetCount() > 0;
 }

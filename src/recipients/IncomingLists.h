@@ -11,6 +11,7 @@
 #include "recipients/ListRefresh.h"
 #include "recipients/Namesakes.h"
 #include "recipients/RecipientDialogs.h"
+#include "recipients/RecipientRules.h"
 #include "shared/Ask.h"
 #include <QObject>
 #include <functional>
@@ -32,6 +33,9 @@ public:
 
   /// Set by the window that has these dialogs; without them nobody is asked.
   TRecipientDialogs *Dialogs = nullptr;
+
+  /// Set by the room of the deliverability lists.
+  TAddressLists AddressLists;
 
   /// What becomes of this list when another comes in. An empty one asks nothing. `count`: of the people who come, when known.
   enum class ImportMode { Replace, Complete, Cancel };
@@ -77,6 +81,8 @@ protected:
   std::vector<TRow> SettleAdded(const TDataList &before, const std::vector<TRow> &added, bool areFromHere);
   /// The same for addresses that are about to be pasted over others: those that stay out. None when the person doesn't say.
   std::optional<std::set<std::string>> SettlePasted(const std::vector<std::string> &addresses);
+  /// Of people who have come back.
+  void TellStillBlocked(std::vector<std::string> people);
   /// `before`: the list without them.
   bool SettleDeleted(TImportedList &imported, const TDataList &before);
   /// Who gets nothing because of it, for people; empty without any. With nobody there it asks nothing.

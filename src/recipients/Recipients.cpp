@@ -256,15 +256,6 @@ TListHistory::TBeside TRecipients::LeftOutAndBlocked(const std::vector<std::stri
   };
 }
 
-void TRecipients::TellStillBlocked() {
-  std::vector<std::string> people = std::exchange(stillBlocked_, {});
-  if (people.empty()) return;
-  const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
-  if (const TAddressLists::THas &isBlocked = AddressLists.IsInBlackList)
-    std::erase_if(people, [&](const std::string &address) { return !isBlocked(address); }); // freed since then
-  if (!people.empty()) ask_.Tell(LocFormat("qsStillBlocked", NamesOf(people)));
-}
-
 /// The next list asks before it brings them back. Not who stays in another row, and nobody when the whole list goes: it may come
 /// anew.
 void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
@@ -379,7 +370,7 @@ TRow TRecipients::Return(TRow (TListHistory::*way)()) {
   if (isOther()) emit DestFileChanged();
   emit PersonChanged();
   emit RowsMarked(); // who comes back has his mark
-  if (way == &TListHistory::Undo) TellStillBlocked();
+  if (way == &TListHistory::Undo) TellStillBlocked(std::exchange(stillBlocked_, {}));
   return changed;
 }
 

@@ -26,9 +26,6 @@ public:
   /// The list as its page shows it, and as that of the results does.
   TRowView View{List()}, ResultsView{List(), TRowView::Place::Second};
 
-  /// Set by the room of the deliverability lists.
-  TAddressLists AddressLists;
-
   /// Whose addresses were typed anew since the last time.
   using TMoved = TMovedPerson;
   std::vector<TMoved> TakeMoved();
@@ -142,7 +139,6 @@ private:
   TListHistory::TBeside BesideCell(int field);
   TListHistory::TBeside BesideAddresses();
   TListHistory::TBeside LeftOutAndBlocked(const std::vector<std::string> &people);
-  void TellStillBlocked();
   void NoteMovedBack(const TDataList &former);
 
   std::map<std::string, std::string, std::less<>> moved_; // former addresses by the present ones

@@ -980,9 +980,14 @@ TEST_F(Recipients, WhoComesBackFromADeletionStaysBlockedAndThePersonIsTold) {
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("ann@x.example")));
   EXPECT_THAT(blocked, ElementsAre("ann@x.example"));
   recipients.Redo();
+  ask.Answer(Modal::No); // she comes back
+  EXPECT_EQ(recipients.Complete(Imported("Email\nann@x.example\ncarl@x.example\n")), 2);
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr("still blocked"), HasSubstr("ann@x.example"))));
+  recipients.Undo();
+  ask.Asked.clear();
   blocked.clear(); // by hand, in the blocklist
   recipients.Undo();
-  EXPECT_THAT(ask.Asked, SizeIs(1));
+  EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
 TEST_F(Recipients, AListThatComesBackHidesNobody) {
