@@ -2606,35 +2606,64 @@ TEST_F(SendSession, WhoHasItByHisDetailsIsAskedAboutWhereverHeCameFrom) {
   EXPECT_EQ(server.Mails().size(), 4U);
 }
 
-/// One has it at a former address from another campaign, and one at the same.
+/// One has it at a former address, and one at the same: from another campaign, or from this one before everybody was included again.
 TEST_F(SendSession, WhoIsntWrittenToAgainStaysOutWhateverIsAskedNext) {
   ASSERT_EQ(workspace->Recipients.ImportText("Email\tFirst name\tName\tPhone\n"
                                              "mara@old.example\tMara\tVidal\t600111222\n"
                                              "oskar@same.example\tOskar\tLund\t600333444\n"),
             2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  ask.AnswerText("Copy");
-  ask.Answer(Modal::Yes); // nobody counts as having received it
-  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
-  ask.Answer(Modal::Yes);
-  ASSERT_TRUE(workspace->Recipients.DeleteRows(RowsWhere(list().Rows(), [](const TRow &) { return true; })));
-  for (const std::vector<std::string> &values :
-       {std::vector<std::string>{"mara@new.example", "Mara", "Vidal", "600111222"},
-        {"oskar@same.example", "Oskar", "Lund", "600333444"}}) {
+  const std::string original = campaign().Folder;
+  for (const bool isCopy : {true, false}) {
+    SCOPED_TRACE(isCopy);
+    if (isCopy) {
+      ask.AnswerText("Copy");
+      ask.Answer(Modal::Yes); // nobody counts as having received it
+      ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+    } else {
+      DelTree(campaign().Folder);
+      ASSERT_TRUE(workspace->Campaigns.LoadCampaign(original));
+      ForgetMoved(workspace->Folders.Blacklists, {{KeyOfPerson("mara@old.example"), "mara@new.example"}});
+      EmailsDbClear(campaign());
+      ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    }
+    ASSERT_TRUE(workspace->Recipients.DeleteRows({list().Get(0)}));
     const TRow row = workspace->Recipients.InsertPerson({});
-    for (size_t i = 0; i < values.size(); ++i) workspace->Recipients.SetCell(row, static_cast<int>(i), values[i]);
+    for (int i = 0; const char *value : {"mara@new.example", "Mara", "Vidal", "600111222"})
+      workspace->Recipients.SetCell(row, i++, value);
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes); // nothing more for her
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "");
+    const auto onlyOskar = AllOf(HasSubstr("oskar@same.example"), Not(HasSubstr("mara@new.example")));
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("mara@new.example"), onlyOskar));
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes); // once more
+    EXPECT_EQ(Send(), "OK");
+    EXPECT_THAT(ask.Asked, ElementsAre(onlyOskar));
+    EXPECT_THAT(server.Reached(), Not(Contains("mara@new.example")));
   }
+}
+
+TEST_F(SendSession, OnlyCampaignsThatWroteToTheseReadersAreNamed) {
+  MakeList(1);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string first = campaign().Folder;
+  const auto copyAs = [&](const char *name) {
+    ask.AnswerText(name);
+    ask.Answer(Modal::Yes); // nobody counts as having received it
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  };
+  copyAs("Strangers");
+  workspace->Recipients.InsertLines(-1, {"new@y.example", {list().GetFieldByContent(ContentKind::Email)}});
+  ask.Answer(Modal::Yes); // only to the new one
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(first));
+  copyAs("Third");
   ask.Asked.clear();
-  ask.Answer(Modal::Yes); // nothing more for her
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), "");
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("mara@new.example"),
-                                     AllOf(HasSubstr("oskar@same.example"), Not(HasSubstr("mara@new.example")))));
-  ask.Asked.clear();
-  ask.Answer(Modal::Yes); // once more
-  EXPECT_EQ(Send(), "OK");
-  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("oskar@same.example"), Not(HasSubstr("mara@new.example")))));
-  EXPECT_THAT(server.Reached(), ElementsAre("mara@old.example", "oskar@same.example", "oskar@same.example"));
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr(LastFolder(first)), Not(HasSubstr("Strangers")))));
 }
 
 /// Somebody reads his checklist while a colleague sends a copy.
