@@ -66,7 +66,7 @@ TSameMessage::TSameMessage(std::string campaignsFolder, std::string blacklistsFo
       message_(std::move(message)) {}
 
 TSameMessage::TSameMessage(const TSession &session)
-    : TSameMessage(session.Folders.Campaigns, session.Folders.Blacklists, session.Campaign.Id,
+    : TSameMessage(session.CampaignsBeside(), session.Folders.Blacklists, session.Campaign.Id,
                    MessageWithOriginals(session)) {
   ReadRecords(session, RecordsWithMessage(campaigns_, message_), [this, list = session.Campaign.Recipients] {
     TRecord others(campaigns_, message_, id_);

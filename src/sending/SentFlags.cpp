@@ -94,7 +94,7 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
     if (hasBegun && id == campaign.Id) return; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     // Whoever includes everybody again here, and writes something else, means another message.
-    record.Follow(id == campaign.Id ? WordingsOf(session.Folders.Campaigns, digests) : message);
+    record.Follow(id == campaign.Id ? WordingsOf(session.CampaignsBeside(), digests) : message);
     if (!withRepeated && id != campaign.Id) record.LeaveOutRepeated(campaign.RecordPlaces());
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
@@ -110,16 +110,16 @@ static std::vector<std::string> InAllWordings(const TSession &session, std::vect
   const TCampaign &campaign = session.Campaign;
   const std::string last = campaign.Reached.Count() > 0 ? LastMessageSentIn(campaign.RecordPlaces().Shared) : "";
   std::ranges::move(campaign.OriginalsOfCopy(last), std::back_inserter(message));
-  return WordingsOf(session.Folders.Campaigns, std::move(message));
+  return WordingsOf(session.CampaignsBeside(), std::move(message));
 }
 
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
   const std::vector<std::string> digests = DigestsOfMessage(session), message = InAllWordings(session, digests);
-  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
+  const std::vector<std::string> records = RecordsWithMessage(session.CampaignsBeside(), message);
   std::unordered_set<std::string> people;
   if (!records.empty())
     ReadRecords(session, records, [&] {
-      const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
+      const TReturnedMails returned(session.CampaignsBeside(), session.Folders.Blacklists, records);
       people = PeopleOfRecords(session, records, digests, message, returned);
     });
   return people;
@@ -133,12 +133,12 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
                                             bool areMarked, std::string *known) {
   const TCampaign &campaign = session.Campaign;
   const std::vector<std::string> message = InAllWordings(session, digests);
-  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
+  const std::vector<std::string> records = RecordsWithMessage(session.CampaignsBeside(), message);
   if (!campaign.Record || records.empty()) return {};
   std::vector<std::string> keys;
   ReadRecords(session, records, [&] {
-    const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, records);
-    if (known) *known = KnownOfMessage(session.Folders.Campaigns, records, message);
+    const TReturnedMails returned(session.CampaignsBeside(), session.Folders.Blacklists, records);
+    if (known) *known = KnownOfMessage(session.CampaignsBeside(), records, message);
     std::unordered_set<std::string> people =
         PeopleOfRecords(session, records, digests, message, returned, areMarked, areMarked);
     std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
@@ -163,7 +163,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
-  const TReturnedMails returned(session.Folders.Campaigns, session.Folders.Blacklists, std::span(&campaign.Id, 1));
+  const TReturnedMails returned(session.CampaignsBeside(), session.Folders.Blacklists, std::span(&campaign.Id, 1));
   struct TFormer {
     std::string Key;
     bool IsBack; // there
@@ -200,7 +200,7 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const
 }
 
 std::vector<std::string> CampaignsWithMessage(const TSession &session, const std::vector<std::string> &people) {
-  const std::string &campaigns = session.Folders.Campaigns;
+  const std::string campaigns = session.CampaignsBeside();
   const std::vector<std::string> message = InAllWordings(session, DigestsOfMessage(session));
   std::vector<std::string> records = RecordsWithMessage(campaigns, message);
   ReadRecords(session, records, [&] {
@@ -232,7 +232,7 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
     if (wanted.contains(row.GetField(email))) rows.emplace(LowerText(row.GetField(email)), row);
   std::set<std::string> people;
   for (const std::string &campaign : rows.empty() ? std::vector<std::string>() : campaigns) {
-    const std::string folder = session.Folders.Campaigns + campaign + "/";
+    const std::string folder = session.CampaignsBeside() + campaign + "/";
     if (folder == session.Campaign.Folder) continue;
     TCampaignDocument other;
     try {

@@ -4,6 +4,7 @@
 //
 //   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
 #pragma once
+#include "base/Paths.h"
 #include "campaign/Campaign.h"
 #include "jobs/Jobs.h"
 #include "session/AccountAnswer.h"
@@ -41,6 +42,8 @@ public:
 
   TAppFlags Flags;
   TFolders Folders;
+  /// Those beside the open one, with the records of all: on a colleague's share it may lie among others than this person's own.
+  std::string CampaignsBeside() const { return FolderAbove(Campaign.Folder); }
   TProgramSettings Program;
   TOptions Options;
   TSignatures Signatures;

@@ -259,10 +259,11 @@ void TCampaignWatch::KeepAllRecords() {
   w_.Campaigns.Unsaved().KeepFiles(); // some may have come late
   if (keeping_.Running()) return;
   const auto keep = [campaigns = w_.Folders.Campaigns, own = w_.Folders.ApplicationData(),
-                     open = w_.Campaign.Place() ? w_.Campaign.Id : "", known = twice_](TJob &, TReachedTwice &twice) {
+                     beside = w_.CampaignsBeside(), open = w_.Campaign.Place() ? w_.Campaign.Id : "",
+                     known = twice_](TJob &, TReachedTwice &twice) {
     try {
       KeepRecords(campaigns, own);
-      if (!open.empty()) twice = FindReachedTwice(campaigns, open, known);
+      if (!open.empty()) twice = FindReachedTwice(beside, open, known);
     } catch (const EFileError &) { // the next minute tries again
     }
   };

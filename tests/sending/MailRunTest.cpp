@@ -203,7 +203,8 @@ TEST_F(MailRun, InAFolderThatAToolCopiesOneOfTwoSendsMakesWay) {
     std::future<std::string> second = send(1);
     std::vector<std::string> ends = {first.get(), second.get()};
     if (!before) std::ranges::sort(ends, {}, [](const std::string &end) { return end != "OK"; });
-    EXPECT_THAT(ends, ElementsAre("OK", AnyOf("OK", Loc("qsSentMeanwhile")))) << "it has waited, and gone on";
+    EXPECT_THAT(ends, ElementsAre("OK", AnyOf("OK", Loc("qsSentMeanwhile"), testing::StartsWith("Another computer"))))
+        << "it has waited, and gone on";
     std::vector<std::string> reached = servers[0].Reached();
     std::ranges::move(servers[1].Reached(), std::back_inserter(reached));
     EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
@@ -244,7 +245,7 @@ TEST_F(MailRun, OfTwoVersionsOnAShareWithoutLocksEachPersonGetsOne) {
     std::future<std::string> first = send(0);
     std::this_thread::sleep_for(later);
     std::future<std::string> second = send(1);
-    EXPECT_THAT(first.get(), AnyOf("OK", Loc("qsSentMeanwhile")));
+    EXPECT_THAT(first.get(), AnyOf("OK", Loc("qsSentMeanwhile"), testing::StartsWith("Another computer")));
     EXPECT_EQ(second.get(), "OK");
     std::vector<std::string> reached = servers[0].Reached();
     std::ranges::move(servers[1].Reached(), std::back_inserter(reached));

@@ -58,7 +58,7 @@ TEST(KilledSend, TwoProgramsOnOneFolderMailNobodyTwice) {
   const std::string told = ReadFile(disk / "one") + ReadFile(disk / "other");
   EXPECT_THAT(told,
               testing::AnyOf(testing::HasSubstr(Loc("qsSentElsewhere")), testing::HasSubstr(Loc("qsSentMeanwhile")),
-                             testing::HasSubstr(Loc("qsSendCopySaved"))));
+                             testing::HasSubstr("Another computer"), testing::HasSubstr(Loc("qsSendCopySaved"))));
 }
 
 TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {

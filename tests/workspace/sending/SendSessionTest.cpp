@@ -396,6 +396,19 @@ TEST_F(SendSession, AnUnchangedCopyIsTheMessageThatWasSentWhateverWasCorrectedSi
   EXPECT_EQ(server.Reached().size(), 6U);
 }
 
+/// Opened from a colleague's share, while this person keeps his own elsewhere.
+TEST_F(SendSession, ACopyBesideItsOriginalIsAskedAboutWhereverTheyLie) {
+  MakeList(3);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  ForcePath(workspace->Folders.Campaigns = disk / "Own/");
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(0)), HasSubstr(Address(2))));
+}
+
 TEST_F(SendSession, ACopyOfWhatWasWrittenAnewIsAnotherMessage) {
   MakeList(3);
   Write("Hello, come and see the garden");
