@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -158,6 +159,21 @@ void TCellFormat::TakeCentury(TSection &section) {
     if (part.Kind == Part::DatePart && part.Text[0] == 'y') part.Text = "yyyy";
 }
 
+/// Day and month in digits come as the program reads them, whoever wrote the file: with points always the day first.
+void TCellFormat::TakeOrder(TSection &section) {
+  TPart *day = nullptr, *month = nullptr;
+  bool hasPoint = false;
+  for (TPart &part : section.Parts) {
+    if (part.Kind == Part::Literal) hasPoint |= (day || month) && !(day && month) && part.Text == ".";
+    if (part.Kind != Part::DatePart || part.Text.size() > 2) continue;
+    if (part.Text[0] == 'd') day = &part;
+    if (part.Text[0] == 'm') month = &part;
+  }
+  const auto isYear = [](const TPart &part) { return part.Kind == Part::DatePart && part.Text[0] == 'y'; };
+  if (!day || !month || std::any_of(section.Parts.data(), std::min(day, month), isYear)) return;
+  if ((day < month) != (hasPoint || IsDayFirstLanguage())) std::swap(day->Text, month->Text);
+}
+
 TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {
   TSection section;
   auto &parts = section.Parts;
@@ -236,6 +252,7 @@ TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {
   section.IsPlain = parts.size() == 1 && parts[0].Kind == Part::General;
   TakeMinutes(section);
   TakeCentury(section);
+  TakeOrder(section);
   return section;
 }
 

@@ -44,6 +44,7 @@ private:
   static void ReadBracket(std::string_view text, TSection &section);
   static void TakeMinutes(TSection &section);
   static void TakeCentury(TSection &section);
+  static void TakeOrder(TSection &section);
   const TSection &SectionFor(double value, bool &showsSign) const;
   std::string Number(const TSection &section, double value) const;
   std::string Date(const TSection &section, double serial) const;

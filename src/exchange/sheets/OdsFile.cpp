@@ -32,6 +32,24 @@ std::string WithCentury(const std::string &text, std::string_view day) {
   return text;
 }
 
+/// "10/05/2004" is 05/10/2004 for readers who begin with the day, when the cell holds "2004-10-05".
+std::string InOrder(std::string text, std::string_view day) {
+  constexpr std::string_view digits = "0123456789";
+  const size_t first = text.find_first_of(digits), sign = std::min(text.find_first_not_of(digits, first), text.size()),
+               end = std::min(text.find_first_not_of(digits, sign + 1), text.size());
+  if (first == text.npos || day.size() != std::string_view("yyyy-mm-dd").size() || sign + 1 >= end ||
+      std::string_view("/-.").find(text[sign]) == std::string_view::npos)
+    return text;
+  const std::string one = text.substr(first, sign - first), other = text.substr(sign + 1, end - sign - 1);
+  const auto isNumber = [](const std::string &number, std::string_view part) {
+    return number.size() <= 2 && CountOf(number) == CountOf(part);
+  };
+  const bool isDayFirst = text[sign] == '.' || IsDayFirstLanguage();
+  if (isNumber(one, day.substr(isDayFirst ? 5 : 8, 2)) && isNumber(other, day.substr(isDayFirst ? 8 : 5, 2)))
+    text.replace(first, end - first, other + text[sign] + one);
+  return text;
+}
+
 } // namespace
 
 /// Of the sheets that aren't hidden.
@@ -135,7 +153,7 @@ private:
     TSheetRows::CheckSize(rowBytes_ += text_.size());
     if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts"));     // 1035 may be the postcode 01035
     if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.NoteMissingResult(column_); // a calculated text may be empty
-    if (!day_.empty()) text_ = WithCentury(text_, day_);
+    if (!day_.empty()) text_ = InOrder(WithCentury(text_, day_), day_);
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
     if (!text_.empty() && !isError_ && column_ < end)
       cells_.push_back({column_, end, isStruck_, text_}); // "#N/A" is no value

@@ -1,4 +1,6 @@
 #include "exchange/sheets/CellFormat.h"
+#include "shared/DateReader.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include <gtest/gtest.h>
 
@@ -65,4 +67,15 @@ TEST(CellFormat, Dates) {
                {"[h]:mm", -1.5, "-1,5"}});
   EXPECT_EQ(TCellFormat(TCellFormat::BuiltIn(14)).Text(40615), "13/03/2011");
   EXPECT_EQ(TCellFormat("dd/mm/yyyy").Text(39153, true), "13/03/2011");
+}
+
+TEST(CellFormat, DatesInDigitsAreReadAsTheDaysTheyAre) {
+  constexpr double day = 38265; // 5 October 2004
+  for (const auto &[language, date] : {std::pair("de", "05.10.2004"), {"fr", "05/10/2004"}, {"us", "10/05/2004"}}) {
+    SetLanguage(language);
+    ExpectShown({{"mm/dd/yy", day, date}, {"dd/mm/yyyy", day, date}});
+    for (const char *code : {"[$-409]m/d/yy h:mm AM/PM;@", "[$-407]dd/mm/yy", "dd\\.mm\\.yyyy", "mm\\.dd\\.yy",
+                             "mm\\-dd\\-yyyy", "yyyy/mm/dd", "mmm d, yyyy"})
+      EXPECT_EQ(FormatDateTime("yyyymmdd", TDateReader().Read(TCellFormat(code).Text(day))), "20041005") << code;
+  }
 }

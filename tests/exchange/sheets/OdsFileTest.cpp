@@ -71,6 +71,19 @@ TEST_F(OdsFile, DatesHaveTheCenturyThatTheSheetHides) {
                                   "a@x.example\t4. März 1943", "a@x.example\t03/11"));
 }
 
+TEST_F(OdsFile, DatesInDigitsHaveTheOrderOfTheLanguage) {
+  const std::string former = InterfaceLanguage();
+  Write("<table:table table:name=\"People\">" + names +
+        R"x(<table:table-row><table:table-cell><text:p>a@x.example</text:p></table:table-cell><table:table-cell
+              office:value-type="date" office:date-value="2004-10-05"><text:p>10/05/04</text:p></table:table-cell>
+            </table:table-row></table:table>)x");
+  for (const auto &[language, date] : {std::pair("de", "05/10/2004"), {"us", "10/05/2004"}}) {
+    SetLanguage(language);
+    EXPECT_THAT(Read(), ElementsAre("Email|Name", std::string("a@x.example\t") + date));
+  }
+  SetLanguage(former);
+}
+
 TEST_F(OdsFile, MergedCellsHaveTheirValueInEachRow) {
   Write("<table:table table:name=\"People\">" + names +
         R"x(<table:table-row><table:table-cell><text:p>a@x.example</text:p></table:table-cell>
