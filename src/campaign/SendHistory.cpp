@@ -99,6 +99,14 @@ size_t TSendHistory::EndOfDay(const std::string &day) {
   return static_cast<size_t>(place - Nodes.begin());
 }
 
+std::vector<THistoryNode> HistoryLine(std::string_view line, const std::vector<std::string> &details) {
+  constexpr size_t mostDetails = 10'000;
+  std::vector<THistoryNode> nodes = {{3, std::string(line)}};
+  for (size_t i = 0; i < std::min(details.size(), mostDetails); ++i) nodes.push_back({4, details[i]});
+  if (details.size() > mostDetails) nodes.push_back({4, "..."});
+  return nodes;
+}
+
 std::string ShownText(const THistoryNode &node) {
   if (node.Depth == 0) return Loc("qsHistorycaption");
   const TDateTime day = node.Depth == 1 ? TDateReader().Read(node.Text) : TDateTime();

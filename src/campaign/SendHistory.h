@@ -14,6 +14,9 @@ struct THistoryNode {
   bool operator==(const THistoryNode &) const = default;
 };
 
+/// A line of a session. `details` stand below it, closed until somebody wants to read them.
+std::vector<THistoryNode> HistoryLine(std::string_view line, const std::vector<std::string> &details);
+
 struct TSendHistory {
   std::vector<THistoryNode> Nodes; // in the order of the tree
 

@@ -145,6 +145,42 @@ bool IsShortFor(std::string_view value, std::string_view known) {
   });
 }
 
+/// Rows that go, each with the one that stays at its address.
+std::vector<std::pair<TRow, TRow>> CopiesOf(const TDataList &list, const std::vector<TRow> &going,
+                                            const TPresentAddresses &moved) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  const auto keyOf = [&](const TRow &row) {
+    const auto present = moved.find(row.Id());
+    return LowerText(TrimView(present == moved.end() ? row.GetField(email) : present->second));
+  };
+  std::unordered_map<std::string, TRow> staying;
+  std::unordered_set<int> gone;
+  for (const TRow &row : going) {
+    gone.insert(list.IndexOf(row));
+    if (std::string key = keyOf(row); !key.empty()) staying.emplace(std::move(key), TRow());
+  }
+  for (int i = 0; i < list.GetCount() && !staying.empty(); ++i)
+    if (const auto copy = staying.find(keyOf(list.Get(i))); copy != staying.end() && !gone.contains(i))
+      copy->second = list.Get(i);
+  std::vector<std::pair<TRow, TRow>> copies;
+  for (const TRow &row : going) {
+    const auto found = staying.find(keyOf(row));
+    if (found != staying.end() && found->second) copies.emplace_back(row, found->second);
+  }
+  return copies;
+}
+
+/// What both say, and what the first one alone does.
+struct TSaid {
+  std::vector<int> Both, Missing;
+  TSaid(const TRow &row, const TRow &other) {
+    const int email = row.Table().GetFieldByContent(ContentKind::Email);
+    for (int field = 0; field < row.GetfieldCount(); ++field)
+      if (field != email && !row.Table().Fields()[field].IsOwn() && !row.IsEmptyField(field))
+        (other.IsEmptyField(field) ? Missing : Both).push_back(field);
+  }
+};
+
 } // namespace
 
 bool TellsMore(const TRow &later, const TRow &earlier, int email) {
@@ -162,35 +198,16 @@ bool TellsMore(const TRow &later, const TRow &earlier, int email) {
 void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   if (email < 0) return;
-  const auto keyOf = [&](const TRow &row) {
-    const auto present = moved.find(row.Id());
-    return LowerText(TrimView(present == moved.end() ? row.GetField(email) : present->second));
-  };
-  std::unordered_map<std::string, TRow> staying;
-  std::unordered_set<int> gone;
-  for (const TRow &row : going) {
-    gone.insert(list.IndexOf(row));
-    if (std::string key = keyOf(row); !key.empty()) staying.emplace(std::move(key), TRow());
-  }
-  for (int i = 0; i < list.GetCount() && !staying.empty(); ++i)
-    if (const auto copy = staying.find(keyOf(list.Get(i))); copy != staying.end() && !gone.contains(i))
-      copy->second = list.Get(i);
   const auto isSaid = [&](const TRow &row, int field) {
     return field != email && !list.Fields()[field].IsOwn() && !row.IsEmptyField(field);
   };
-  std::vector<std::pair<TRow, TRow>> copies, people, former;
+  std::vector<std::pair<TRow, TRow>> copies = CopiesOf(list, going, moved), people, former;
   const TDataList before = list;
   list.BeginUpdate();
-  for (const TRow &row : going) {
-    const auto found = staying.find(keyOf(row));
-    if (found != staying.end() && found->second) copies.emplace_back(row, found->second);
-  }
   std::ranges::sort(copies, std::greater(), [](const auto &copy) { return copy.first.Id(); });
   std::set<std::pair<TRowId, int>> latest;  // what rows that stay have from the last one that says it
   for (const auto &[row, other] : copies) { // later rows have newer values
-    std::vector<int> both, missing;
-    for (int field = 0; field < row.GetfieldCount(); ++field)
-      if (isSaid(row, field)) (isSaid(other, field) ? both : missing).push_back(field);
+    const auto &[both, missing] = TSaid(row, other);
     if (moved.contains(row.Id()) ? HaveOtherNames(row, other) || HaveOtherFirstNames(row, other)
                                  : !AreOnePerson(row, other, both))
       continue;
@@ -214,6 +231,13 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const T
   std::ranges::move(former, std::back_inserter(copies)); // what says no there stays, too
   KeepRefusals(copies, SoundsLikeNo);                    // whoever reads that mailbox
   list.EndUpdate();
+}
+
+std::vector<TRow> OthersAmongCopies(const TDataList &list, const std::vector<TRow> &going) {
+  std::vector<TRow> others;
+  for (const auto &[row, other] : CopiesOf(list, going, {}))
+    if (!AreOnePerson(row, other, TSaid(row, other).Both)) others.push_back(row);
+  return others;
 }
 
 void TakeRefusals(TDataList &part, const TDataList &whole) {

@@ -62,6 +62,8 @@ using TPresentAddresses = std::unordered_map<TRowId, std::string>;
 /// be of another person at the same address. A "no" to the newsletter stays in any case. Who has moved takes all along to his
 /// present address.
 void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved = {});
+/// Of these rows, which go, those at whose address somebody else seems to stay: a relative or a colleague.
+std::vector<TRow> OthersAmongCopies(const TDataList &list, const std::vector<TRow> &going);
 
 /// `part` has some rows of this list, and becomes one of its own: what the rest says of a "no" of its people comes along.
 void TakeRefusals(TDataList &part, const TDataList &whole);

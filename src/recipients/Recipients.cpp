@@ -8,6 +8,7 @@
 #include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
+#include "campaign/SendHistory.h"
 #include "data/ColumnNames.h"
 #include "data/RowsWhere.h"
 #include "data/SentState.h"
@@ -16,9 +17,11 @@
 #include "recipients/GoneLinks.h"
 #include "recipients/PastedRows.h"
 #include "recipients/RenewedPeople.h"
+#include "recipients/RowTexts.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
+#include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
@@ -100,14 +103,66 @@ void TRecipients::OfferToClean() {
   const auto unaddressed =
       std::ranges::count_if(marked, [email](const TRow &row) { return TrimView(row.GetField(email)).empty(); });
   if (unaddressed) found += "||" + LocFormat("qsDeleteUnaddressed", static_cast<int>(unaddressed));
-  if (markedCopies_) found += "||" + LocFormat("qsDeleteCopies", markedCopies_);
+  found += AboutCopies(marked);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
   const bool isWanted = !marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked", false);
-  const TListHistory::TStep step(History);
-  if (isWanted && markedCopies_) KeepValuesOfCopies(List(), marked);
-  if (isWanted) Delete(marked);
-  MarkUnusableAddresses(List()); // also those beside notes, which nobody has looked at yet
+  if (isWanted) DeleteFound(marked, false);
+  else MarkUnusable();
   emit RowsMarked();
+}
+
+/// For questions: how many go, and who of them seems to be somebody else than the one who stays.
+std::string TRecipients::AboutCopies(const std::vector<TRow> &marked) const {
+  if (!markedCopies_) return "";
+  std::vector<std::string> others;
+  for (const TRow &row : OthersAmongCopies(List(), marked)) others.push_back(NameOf(row));
+  return "||" + LocFormat("qsDeleteCopies", markedCopies_) +
+         (others.empty() ? "" : "||" + LocFormat("qsDeleteOthersAtAddress", others.size(), NamesOf(others)));
+}
+
+/// Also those beside notes, which nobody has looked at yet.
+void TRecipients::MarkUnusable() {
+  const TListHistory::TStep step(History);
+  MarkUnusableAddresses(List());
+}
+
+/// By a rule, so that nobody has looked at each: the campaign's history names them, until they come back.
+void TRecipients::DeleteFound(const std::vector<TRow> &rows, bool leavesOut) {
+  std::vector<std::string> people;
+  for (const TRow &row : rows)
+    if (!IsBlank(row)) people.push_back(ValuesOf(row));
+  std::vector<THistoryNode> session;
+  if (!people.empty()) {
+    session = HistoryLine(LocFormat("qsDeletedRows", people.size()), people);
+    session.insert(session.begin(), {2, LocFormat("qsDeletedByRule", InterfaceTime(TDateTime::Now()))});
+  }
+  const TListHistory::TStep step(History, [this, session, leftOut = LeftOut()] {
+    const bool isNamed = !std::ranges::search(campaign_.History.Nodes, session).empty();
+    return [this, session, isNamed, putBack = leftOut()] {
+      putBack();
+      NameInHistory(session, isNamed);
+    };
+  });
+  NameInHistory(session, true);
+  if (markedCopies_) KeepValuesOfCopies(List(), rows);
+  if (leavesOut) LeaveOutDeleted(rows);
+  Delete(rows); // of copies one row stays
+  MarkUnusable();
+}
+
+void TRecipients::NameInHistory(const std::vector<THistoryNode> &session, bool isNamed) {
+  if (session.empty()) return;
+  TSendHistory &history = campaign_.History;
+  const auto found = std::ranges::search(history.Nodes, session);
+  if (found.empty() != isNamed) return;
+  if (isNamed) {
+    const size_t place = history.EndOfDay(DateInWords(TDateTime::Now()));
+    history.Nodes.insert(history.Nodes.begin() + static_cast<std::ptrdiff_t>(place), session.begin(), session.end());
+  } else {
+    history.Erase(static_cast<size_t>(found.begin() - history.Nodes.begin()));
+  }
+  campaign_.SetDirty(true);
+  emit PeopleNamed();
 }
 
 // Marks
@@ -188,15 +243,10 @@ std::vector<std::string> TRecipients::UseFirstOfSeveral() {
 bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::vector<TRow> rows = view.MarkedRows();
   if (rows.empty()) return false;
-  const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) : "";
-  const TAct act = MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked", !markedCopies_);
+  const TAct act = MayDelete(NumberToDelete(rows) + AboutCopies(rows), rows, "qsDeleteSentFromMarked", !markedCopies_);
   if (!act) return false;
   if (!markedCopies_) return DeletePeople(rows, act == "qsDeleteAndBlock");
-  const TListHistory::TStep step(History, LeftOut());
-  KeepValuesOfCopies(List(), rows);
-  LeaveOutDeleted(rows);
-  Delete(rows); // of copies one row stays
-  MarkUnusableAddresses(List());
+  DeleteFound(rows, true);
   return true;
 }
 

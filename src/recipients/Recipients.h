@@ -13,6 +13,7 @@
 #include <set>
 
 class TRenewedPeople;
+struct THistoryNode;
 struct TPastedRows;
 
 /// Those whom databases alone have brought, and whom none of these addresses names any more.
@@ -108,6 +109,8 @@ signals:
   void PersonChanged();
   /// By a rule, perhaps a million at once.
   void RowsMarked();
+  /// In the campaign's history, or no more.
+  void PeopleNamed();
   /// Another room wants people to see the marked rows apart from the others.
   void MarkedWanted();
 
@@ -127,6 +130,10 @@ private:
   std::vector<TRow> OtherRowsOf(const std::vector<TRow> &rows) const;
   TAct MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent, bool byHand);
   void Delete(const std::vector<TRow> &rows);
+  void DeleteFound(const std::vector<TRow> &rows, bool leavesOut);
+  std::string AboutCopies(const std::vector<TRow> &marked) const;
+  void MarkUnusable();
+  void NameInHistory(const std::vector<THistoryNode> &session, bool isNamed);
   void LeaveOutDeleted(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   void KeepEntered(std::string_view address);

@@ -7,7 +7,7 @@
 #include "recipients/FilledColumns.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
-#include "sending/Unaddressed.h"
+#include "recipients/RowTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"

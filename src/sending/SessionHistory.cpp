@@ -5,11 +5,11 @@
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <span>
 
 namespace {
 
 enum Depth { Root = 0, Day = 1, Session = 2, Line = 3, Detail = 4 };
-constexpr size_t MostDetails = 10'000;
 
 std::string TimeText(TDateTime time) {
   return FormatDateTime(IsDayFirstLanguage() ? "hh:nn:ss" : "h:nn:ss AM/PM", time);
@@ -29,9 +29,7 @@ void TSessionHistory::HistoryWrite(std::string_view line, const std::vector<std:
   const auto find = [&] { return std::find(nodes.rbegin(), nodes.rend(), heading_).base(); };
   if (find() == nodes.begin()) Begin(LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now)), now);
   if (line.empty()) return;
-  std::vector<THistoryNode> added = {{Line, std::string(line)}};
-  for (size_t i = 0; i < std::min(details.size(), MostDetails); ++i) added.push_back({Detail, details[i]});
-  if (details.size() > MostDetails) added.push_back({Detail, "..."});
+  const std::vector<THistoryNode> added = HistoryLine(line, details);
   const auto end = std::find_if(find(), nodes.end(), [](const THistoryNode &node) { return node.Depth <= Session; });
   nodes.insert(end, added.begin(), added.end());
 }
@@ -58,9 +56,8 @@ void WriteHaveMessage(TSendHistory &history, const std::vector<std::string> &peo
 }
 
 bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people) {
-  std::vector<THistoryNode> names;
-  for (size_t i = 0; i < std::min(people.size(), MostDetails); ++i) names.push_back({Detail, people[i]});
-  if (!std::ranges::search(history.Nodes, names).empty()) return false;
+  const std::vector<THistoryNode> names = HistoryLine("", people);
+  if (!std::ranges::search(history.Nodes, std::span(names).subspan(1)).empty()) return false;
   const TDateTime now = TDateTime::Now();
   TSessionHistory session(history, false);
   session.Begin(LocFormat("qsReachedTwiceSession", TimeText(now)), now);

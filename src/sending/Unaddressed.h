@@ -8,14 +8,6 @@
 
 class TTestAddresses;
 
-/// Nothing that a person has written there.
-bool IsBlank(const TRow &row);
-/// All that a person has written there, such as "ann@site.example, Ann, Lee".
-std::string ValuesOf(const TRow &row);
-
-/// "Ann Lee (ann@site.example)".
-std::string NameOf(const TRow &row);
-
 struct TUnaddressed {
   TUnaddressed() = default;
   TUnaddressed(const TDataList &list, const TTestAddresses &tests);

@@ -1,5 +1,6 @@
 #include "base/Errors.h"
 #include "campaign/RecordFile.h"
+#include "campaign/SendHistory.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
@@ -108,6 +109,35 @@ TEST_F(Recipients, ANoOutlivesTheCopyThatSaysIt) {
   ask.Answer(Modal::Yes);
   recipients.OfferToClean();
   hasStayed();
+}
+
+TEST_F(Recipients, WhoIsDeletedByARuleIsNamed) {
+  const auto named = [&] {
+    std::string text;
+    for (const THistoryNode &node : campaign.History.Nodes)
+      if (node.Depth > 2) text += node.Text + "; ";
+    return text;
+  };
+  for (const bool isOffered : {true, false}) {
+    Open("Email\tKundennr\tVorname\tNachname\r\na@x.example\t1\tAnna\tBerg\r\nb@x.example\t2\tBen\tCole\r\n"
+         "a@x.example\t3\tPaul\tBerg\r\nb@x.example\t2\tBen\tCole\r\n");
+    if (isOffered) ask.Answer(Modal::Yes);
+    ask.Answer(Modal::Yes);
+    if (isOffered) {
+      recipients.OfferToClean();
+    } else {
+      recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+      recipients.DeleteMarked(recipients.View);
+    }
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("stay at the same address: 1\r\n|\tAnna Berg (a@x.example)|"));
+    EXPECT_THAT(Values("Vorname"), testing::UnorderedElementsAre("Paul", "Ben"));
+    const std::string people = "2 rows; a@x.example, 1, Anna, Berg; b@x.example, 2, Ben, Cole; ";
+    EXPECT_EQ(named(), people);
+    recipients.Undo();
+    EXPECT_EQ(named(), "") << "they are back";
+    recipients.Redo();
+    EXPECT_EQ(named(), people);
+  }
 }
 
 TEST_F(Recipients, PeopleWithoutAnAddressAreNoCopiesOfEachOther) {

@@ -91,6 +91,7 @@ TProgressView::TProgressView(TWorkspace &workspace)
   connect(&workspace.Campaign, &TCampaign::Opened, this, historyChanged);
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { ShowAction(""); });
   connect(&workspace.Sending, &TSendSession::HistoryChanged, this, historyChanged);
+  connect(&workspace.Recipients, &TRecipients::PeopleNamed, this, historyChanged);
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TProgressView::ShowStage);
   connect(&workspace.Sending, &TSendSession::ProgressChanged, this, &TProgressView::ShowProgress);
   connect(&workspace.Sending, &TSendSession::Ended, this, [this](const std::string &status) { ShowEnd(status); });
