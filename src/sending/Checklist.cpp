@@ -434,6 +434,7 @@ int TChecklist::Recipients(std::string_view section) const {
   if (is("SectionDestinatairesNoted")) return unaddressed_.Noted.Count;
   if (is("SectionDestinatairesProvidersOut")) return !providersOut_.empty();
   if (is("SectionDestinatairesDuplicates")) return !faults_.FirstDuplicates.empty();
+  if (is("SectionDestinatairesFormer")) return !faults_.FirstFormer.empty();
   if (is("SectionDestinatairesBlocklistsOf")) return !added_.BlocklistsOf.empty();
   if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
   if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
@@ -536,6 +537,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%FLT%", Marked(colour, NumberText(faults_.Filtered)));
   put("%DOB%", Marked(colour, NumberText(faults_.Duplicates)));
   put("%DUPLICATES%", HtmlToText(NamesInLine(faults_.FirstDuplicates)));
+  put("%FORMER%", HtmlToText(NamesInLine(faults_.FirstFormer)));
   put("%NPAI%", Marked(colour, NumberText(faults_.Bounces)));
   put("%ABUSES%", Marked(colour, NumberText(faults_.Abuses)));
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;

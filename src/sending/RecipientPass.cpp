@@ -118,7 +118,8 @@ private:
     if (isBlocked && !isSecond) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
     if (isFormer || isSecond) {
       constexpr size_t enough = 20;
-      if (!isBlocked && faults.FirstDuplicates.size() < enough) faults.FirstDuplicates.push_back(NameOf(row));
+      std::vector<std::string> &first = isFormer ? faults.FirstFormer : faults.FirstDuplicates;
+      if (!isBlocked && first.size() < enough) first.push_back(NameOf(row));
       return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
     }
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});

@@ -986,6 +986,26 @@ TEST_F(Checklist, NamesDuplicates) {
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionDestinatairesDuplicates"));
 }
 
+TEST_F(Checklist, NamesWhoGoesAndFormerAddressesApart) {
+  recipients.ImportText("Email\tName\tTel\r\na@x.example\tPaul\t\r\na@x.example\tAnna\t030\r\nold@x.example\tZoe\t\r\n"
+                        "new@x.example\tZoe\t\r\n");
+  struct : TProgress {
+    bool Step(int64_t, int64_t) override { return true; }
+    void Say(std::string_view) override {}
+  } progress;
+  const TRecipientPassResult result = CheckRecipients({.List = recipients.List(),
+                                                       .Message = {},
+                                                       .Tests = {},
+                                                       .Lists = {},
+                                                       .Former = {{recipients.List().Get(2).Id(), "new@x.example"}},
+                                                       .Rules = {},
+                                                       .ApplicationData = session.Disk / ""},
+                                                      progress);
+  const TChecklist list(session, recipients, true, result.Faults);
+  EXPECT_TRUE(list.ShowSection("SectionDestinatairesFormer"));
+  EXPECT_EQ(list.ReplaceText("%DUPLICATES%; %FORMER%"), "Paul (a@x.example); Zoe (old@x.example)");
+}
+
 TEST_F(Checklist, CountsPeople) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = "a;b"; });
   const TRow first = *recipients.List().Rows().begin();
