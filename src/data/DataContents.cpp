@@ -53,7 +53,8 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::BirthDate, "qsDTL_fcBirthDate",
      "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|geburtstag|fecha de nacimiento|fecha "
      "nacimiento|"
-     "cumpleanos|nacimiento|naissance|anniversaire|date d'anniversaire|date anniversaire|ne le|nee le|geb|geb datum|"
+     "cumpleanos|nacimiento|naissance|anniversaire|date d'anniversaire|date anniversaire|ne le|nee le|geb|geb "
+     "datum|geb am|"
      "geboren|geboren am|nacido el|nacida el|born|born on|dob"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
      "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
@@ -91,6 +92,17 @@ bool HasWord(std::string_view words, std::string_view word) {
   return false;
 }
 
+/// Folded, with single blanks between: "C.P.", "Tel."
+std::string WordsOf(std::string_view caption) {
+  std::string word;
+  AppendFolded(word, caption);
+  for (const char between : {'_', '-', '.'}) std::replace(word.begin(), word.end(), between, ' ');
+  word.erase(std::unique(word.begin(), word.end(), [](char a, char b) { return a == ' ' && b == ' '; }), word.end());
+  word.erase(0, word.find_first_not_of(' '));
+  word.erase(word.find_last_not_of(' ') + 1);
+  return word;
+}
+
 /// Our own tables for other programs have names such as "M_first_name", in dBASE cut to "M_first_na".
 ContentKind FromExportedName(std::string_view word) {
   constexpr size_t longestOfDbase = 8;
@@ -126,19 +138,25 @@ std::string TDataContents::NameFromContent(ContentKind kind) {
 }
 
 ContentKind TDataContents::FromHeader(std::string_view caption) {
-  std::string word;
-  AppendFolded(word, caption);
-  for (const char between : {'_', '-', '.'}) std::replace(word.begin(), word.end(), between, ' '); // "C.P.", "Tel."
-  word.erase(std::unique(word.begin(), word.end(), [](char a, char b) { return a == ' ' && b == ' '; }), word.end());
-  word.erase(0, word.find_first_not_of(' '));
-  word.erase(word.find_last_not_of(' ') + 1);
+  const std::string word = WordsOf(caption);
   if (word.empty()) return ContentKind::None;
   for (const TKnownContent &content : KnownContents)
     if (HasWord(content.headers, word)) return content.kind;
-  if (word.starts_with("m ")) return FromExportedName(word.substr(2));
+  if (word.starts_with("m ")) return FromExportedName(std::string_view(word).substr(2));
   for (const TKnownContent &content : OwnContents)
     if (HasWord(content.headers, word)) return content.kind;
   if (word.starts_with("firstdate[")) return ContentKind::FirstHitDate;
   if (word.starts_with("lastdate[")) return ContentKind::LastHitDate;
   return ContentKind::None;
+}
+
+bool TDataContents::TellsOfBirth(std::string_view caption) {
+  const auto birth = std::ranges::find(KnownContents, ContentKind::BirthDate, &TKnownContent::kind);
+  const std::string words = " " + WordsOf(caption) + " ";
+  for (std::string_view rest = birth->headers; !rest.empty();) {
+    const std::string_view known = rest.substr(0, rest.find('|'));
+    if (words.find(" " + std::string(known) + " ") != words.npos) return true;
+    rest.remove_prefix(std::min(known.size() + 1, rest.size()));
+  }
+  return false;
 }

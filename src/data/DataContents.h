@@ -19,6 +19,8 @@ public:
   static std::string NameFromContent(ContentKind kind);
   /// The kind that a header's word names, whole, without letter case and accents; None when it names none.
   static ContentKind FromHeader(std::string_view caption);
+  /// Also a second column, or one of somebody else: "Date of birth (child)".
+  static bool TellsOfBirth(std::string_view caption);
 };
 
 /// The key by which columns are matched: the kind and its sub-index.

@@ -8,6 +8,11 @@ bool TFieldDef::InContent(std::initializer_list<ContentKind> kinds) const {
   return std::find(kinds.begin(), kinds.end(), Content) != kinds.end();
 }
 
+TDateReader::Years TFieldDef::Years() const {
+  const bool isOfBirth = Content == ContentKind::BirthDate || TDataContents::TellsOfBirth(FName);
+  return isOfBirth ? TDateReader::Years::Past : TDateReader::Years::Near;
+}
+
 void TFieldDef::Assign(const TFieldDef &other) {
   Type = other.Type;
   Content = other.Content;

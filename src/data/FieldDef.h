@@ -32,9 +32,7 @@ struct TFieldDef {
   std::string GetCaption() const;
   bool InContent(std::initializer_list<ContentKind> kinds) const;
   /// What two digits of a year mean here: nobody is still to be born.
-  TDateReader::Years Years() const {
-    return Content == ContentKind::BirthDate ? TDateReader::Years::Past : TDateReader::Years::Near;
-  }
+  TDateReader::Years Years() const;
   /// Sent flags, keys and results, which the program keeps itself: nobody types into the column, names or deletes it,
   /// and it means nothing in another campaign.
   bool IsOwn() const { return InContent({ContentKind::Sent, ContentKind::Md5}) || InContent(ResultKinds); }

@@ -3,6 +3,7 @@
 #include "data/DataList.h"
 #include "data/DicoCodePostaux.h"
 #include "data/DictionaryList.h"
+#include "data/FieldDef.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
@@ -122,6 +123,8 @@ TEST(ListFile, ThousandsOfOpenQuotesAreReadAtOnce) {
 TEST(ListFile, ColumnsAreKnownByTheNamesThatProgramsGiveThem) {
   const std::pair<const char *, ContentKind> names[] = {{"Geburtstag", ContentKind::BirthDate},
                                                         {"Geboren am", ContentKind::BirthDate},
+                                                        {"Geb. am", ContentKind::BirthDate},
+                                                        {"Geburtsdatum Vater", ContentKind::None},
                                                         {"Nacimiento", ContentKind::BirthDate},
                                                         {"Ansprechpartner", ContentKind::LastName},
                                                         {"Vollständiger Name", ContentKind::LastName},
@@ -145,6 +148,13 @@ TEST(ListFile, ColumnsAreKnownByTheNamesThatProgramsGiveThem) {
                                                         {"M_CUSTOMER", ContentKind::None}, // customer no.
                                                         {"M_", ContentKind::None}};
   for (const auto &[name, kind] : names) EXPECT_EQ(TDataContents::FromHeader(name), kind) << name;
+}
+
+TEST(ListFile, NobodyIsStillToBeBorn) {
+  for (const char *caption : {"Geburtsdatum Vater", "Geb.-Datum", "Geb. am", "Date of birth (child)", "Né le"})
+    EXPECT_EQ(TFieldDef{.FName = caption}.Years(), TDateReader::Years::Past) << caption;
+  for (const char *caption : {"", "Gebiet", "Termin", "Né"})
+    EXPECT_EQ(TFieldDef{.FName = caption}.Years(), TDateReader::Years::Near) << caption;
 }
 
 struct TSavedForm {
