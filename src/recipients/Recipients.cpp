@@ -126,11 +126,13 @@ void TRecipients::MarkUnusable() {
   MarkUnusableAddresses(List());
 }
 
-/// By a rule, so that nobody has looked at each: the campaign's history names them, until they come back.
+/// By a rule, so that nobody has looked at each: the campaign's history names them, until they come back. Not another customer's
+/// people, who stand in the campaign that this one was copied from: the next customer may get the history.
 void TRecipients::DeleteFound(const std::vector<TRow> &rows, bool leavesOut) {
+  const bool areOwn = campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty();
   std::vector<std::string> people;
   for (const TRow &row : rows)
-    if (!IsBlank(row)) people.push_back(ValuesOf(row));
+    if (areOwn && !IsBlank(row)) people.push_back(ValuesOf(row));
   std::vector<THistoryNode> session;
   if (!people.empty()) {
     session = HistoryLine(LocFormat("qsDeletedRows", people.size()), people);

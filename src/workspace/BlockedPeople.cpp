@@ -5,6 +5,7 @@
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/Record.h"
 #include "campaign/SendHistory.h"
@@ -301,7 +302,12 @@ std::map<std::string, std::string> SendsWithoutOthers(const std::string &campaig
   const std::string company = CompanyOf(SenderOf(campaignFolder));
   const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
   const std::vector<std::string> customers = ParseTokens(settings.ReadString("Others", "SentFor"), " ");
-  if (std::ranges::any_of(customers, [&](const std::string &customer) { return customer != company; })) {
+  // The history also names whom others have deleted without any send.
+  const bool isDeletedByOthers = std::ranges::any_of(DeletedPeople(campaignFolder), [&](const auto &person) {
+    return !person.second.empty() && CompanyOf(person.second) != company;
+  });
+  if (isDeletedByOthers ||
+      std::ranges::any_of(customers, [&](const std::string &customer) { return customer != company; })) {
     TEntrySet people;
     for (const std::string &address : RecipientsOf(campaignFolder)) people.Add(address);
     const auto namesOthers = [&](const std::string &text) {

@@ -394,6 +394,8 @@ TEST_F(Archives, NameNobodyOfAFormerCustomer) {
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.SentFor = "cafe.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_THAT(SendsWithoutOthers(Folder("Spring"), lists, true), IsEmpty());
+  NoteDeleted(Folder("Spring"), "post@hotel.example", {"key"}); // it has cleaned its list, and sent nothing
+  EXPECT_THAT(SendsWithoutOthers(Folder("Spring"), lists, true)[CampaignFile::History], Not(HasSubstr("guest@")));
 
   for (const char *link : {"https://hotel.example/rooms", "https://cafe.example/cakes"}) {
     Campaign().Content.SetSource("<a href='" + std::string(link) + "'>more</a>");
