@@ -26,10 +26,12 @@
 #include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "shared/WorkFolder.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/KnownCampaigns.h"
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
 #include <set>
 #include <utility>
 #include <vector>
@@ -276,8 +278,10 @@ void ForgetCampaignId(const std::string &campaignFolder) {
 std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &ask, const TRecordPlaces &known) {
   TRecord record(known);
   if (DirectoryExists(known.Shared)) record.Read();
+  const TWorkFolder aside; // its id may be that of a campaign here, whose record it has nothing to say in
   TCampaignDocument document;
   document.Load(folder);
+  document.Record = std::make_shared<TRecord>(TRecordPlaces{aside.Path() + "record/", ""});
   PrepareRecipients(document);
   std::set<std::string, std::less<>> people, reachedPeople;
   std::vector<std::string> addresses;

@@ -676,7 +676,9 @@ TEST_F(AForeignCampaignSays, NothingTwiceToWhomItsFormerVersionHasReachedUnlessA
   const std::string list = ReadFile(gift + CampaignFile::Recipients);
   Campaign().Reached.RazSent(Campaign().Recipients, true); // the list in it says so, too
   ASSERT_TRUE(Campaign().SaveRecipients(ask));
+  WriteFile(gift + CampaignFile::Received, "new@customer.example\r\n"); // of an older program, or invented
   CompressStreams(archive, ArchiveEntriesOf(gift));
+  DeleteFile(gift + CampaignFile::Received);
   WriteFile(gift + CampaignFile::Recipients, list);
   Campaign().SetDirty(false);
   WriteFile(gift + CampaignFile::Html, "<p>Hello</p>");
@@ -697,6 +699,10 @@ TEST_F(AForeignCampaignSays, NothingTwiceToWhomItsFormerVersionHasReachedUnlessA
       EXPECT_EQ(document.Reached.Has(KeyOfAddress(anna, document.Recipients)), !again);
       EXPECT_EQ(document.Reached.Count(), !again);
       EXPECT_EQ(std::ranges::count_if(ask.Asked, [&](auto &text) { return text.find(anna) != text.npos; }), 1);
+      TRecord record(Campaign().RecordPlaces());
+      record.Read();
+      EXPECT_FALSE(record.HasReached(KeyOfAddress("new@customer.example", document.Recipients)))
+          << "it has nothing to say about the sends of the campaign here";
       DelTree(folder);
     }
     if (isGone) break;
