@@ -118,10 +118,10 @@ protected:
       page += std::string("<p><a href=\"") + Shop + part + Campaign + "\">Our " + part + "</a></p>";
     campaign.Content.SetSource(page + "<p><a href=\"" + Shop + "bye\">Goodbye</a></p></body></html>");
     campaign.Content.SetText("Hello");
-    campaign.Content.Change([](TMessageRecords &message) {
+    campaign.Content.Change([&name](TMessageRecords &message) {
       message.TrackingActive = message.OpenTracking = true;
       message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
-      message.HeaderInfos.Subject = "Offer";
+      message.HeaderInfos.Subject = "Offer in " + name;
       message.Links.UnsubscribeTrackedLink(std::string(Shop) + "bye", true);
     });
     campaign.ChangePreferences([&](TCampaignPreferences &preferences) {
