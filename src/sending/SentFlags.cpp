@@ -323,6 +323,7 @@ void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     if (!isFollowed) ForgetFirstSending(settings); // the results are counted from there
     settings.Tracking.ReachedBefore = 0;
+    if (settings.SessionCount > 0) settings.CopiedMessage.clear(); // what comes next is no draft of what was sent
   });
   campaign.FollowAgain();
   campaign.Reached.RazSent(campaign.Recipients, false, except);

@@ -55,6 +55,7 @@
 #include "workspace/Workspace.h"
 #include "workspace/sending/SendFixture.h"
 #include <QTimer>
+#include <chrono>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -586,6 +587,7 @@ TEST_F(SendSession, ACopyLeavesOutWhoHasTheMessageInAnotherWording) {
   };
   send("Last month", 0);
   EmailsDbClear(campaign());
+  std::this_thread::sleep_for(std::chrono::seconds(1)); // the order of sends is known by the second
   send("This mnth", 1);
   send("This month", 2);
   const size_t sent = server.Reached().size();
