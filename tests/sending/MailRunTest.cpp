@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
+#include "sending/ListsOfRun.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -17,6 +18,8 @@
 #include <future>
 #include <gmock/gmock.h>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <set>
 #include <sys/resource.h>
 #include <thread>
@@ -27,6 +30,28 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
+
+/// Of lists. One may go on when its run has ended, and uses what a test owns: the end of this waits for it.
+class TReadings {
+public:
+  ~TReadings() {
+    const std::lock_guard lock(state_->Mutex);
+    state_->AreOver = true;
+  }
+  template <class TRead> TListsOfRun::TRead Of(TRead read) const {
+    return [state = state_, read]() -> std::shared_ptr<const TRowlists> {
+      const std::lock_guard lock(state->Mutex);
+      return state->AreOver ? nullptr : read();
+    };
+  }
+
+private:
+  struct TState {
+    std::mutex Mutex;
+    bool AreOver = false;
+  };
+  std::shared_ptr<TState> state_ = std::make_shared<TState>();
+};
 
 class MailRun : public testing::Test {
 protected:
@@ -514,13 +539,14 @@ TEST_F(MailRun, WhoLandsOnAListDuringAPauseIsLeftOut) {
   TMailPlan plan = Plan(4);
   plan.PauseCount = 2;
   plan.PauseLength = 1s;
-  plan.ReadLists = [this] {
+  const TReadings readings;
+  plan.ReadLists = readings.Of([this] {
     auto lists = std::make_shared<TRowlists>();
     TDataList rows;
     rows.LoadFromText(server.Mails().empty() ? "Email\r\n" : "Email\r\nA2@x.example\r\n");
     lists->Add(ListKind::Emails, rows);
     return lists;
-  };
+  });
   TMailRun run(std::move(plan));
   EXPECT_EQ(run.Run(), "OK");
   EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a1@x.example", "a3@x.example"));
@@ -534,12 +560,13 @@ TEST_F(MailRun, WhoSaysNoDuringARunIsLeftOut) {
   plan.ListsInterval = 20ms;
   server.OnMessage = [](const TMailServer::TMail &) { return std::this_thread::sleep_for(10ms), ""; };
   std::atomic<int> readings = 0;
-  plan.ReadLists = [&]() -> std::shared_ptr<const TRowlists> {
+  const TReadings ofTest;
+  plan.ReadLists = ofTest.Of([&]() -> std::shared_ptr<const TRowlists> {
     if (++readings % 2 == 0) return nullptr; // a disk that isn't there now frees nobody
     auto lists = std::make_shared<TRowlists>();
     if (!server.Mails().empty()) lists->AddEntry("a39@x.example");
     return lists;
-  };
+  });
   TMailRun run(std::move(plan));
   EXPECT_EQ(run.Run(), "OK");
   EXPECT_THAT(server.Reached(), testing::AllOf(SizeIs(39), testing::Not(testing::Contains("a39@x.example"))));
@@ -550,11 +577,12 @@ TEST_F(MailRun, WhoSaysNoWhileTheServerIsAwaitedIsLeftOut) {
   TMailPlan plan = Plan(2);
   plan.ListsInterval = 20ms;
   std::atomic<bool> hasSaidNo = false;
-  plan.ReadLists = [&] {
+  const TReadings readings;
+  plan.ReadLists = readings.Of([&] {
     auto lists = std::make_shared<TRowlists>();
     if (hasSaidNo) lists->AddEntry("a0@x.example");
     return lists;
-  };
+  });
   TLineSocket other; // the server takes one after the other
   other.Connect("localhost", server.Port());
   TMailRun run(std::move(plan));
@@ -570,11 +598,12 @@ TEST_F(MailRun, WhoSaysNoWhileTheServerIsAwaitedIsLeftOut) {
 
 TEST_F(MailRun, AfterAStandstillNobodyGoesByOldLists) {
   std::atomic<bool> hasSaidNo = false;
-  const auto read = [&] {
+  const TReadings readings;
+  const auto read = readings.Of([&] {
     auto lists = std::make_shared<TRowlists>();
     if (hasSaidNo) lists->AddEntry("a0@x.example");
     return lists;
-  };
+  });
   TListsOfRun lists(read, 20ms);
   std::this_thread::sleep_for(30ms);
   EXPECT_FALSE(lists.Now()->IsInBlackList("a0@x.example"));
