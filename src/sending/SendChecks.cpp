@@ -285,9 +285,8 @@ bool TSendChecks::Check() {
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge() || (!IsTest() && !FreeWhoHasNone())) return false;
-  if (!MayWriteToBoth() || !MayWriteToAlike() || !CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy())
-    return false;
-  if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
+  if (!MayWriteToBoth() || !MayWriteToAlike() || !CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
+  if (!PrepareUnsubscribing(session_, *dialogs_) || !MayRepeat()) return false; // a message is known by its links, too
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   const auto mustShow = [&] { return !OtherOwnersOfPeople(campaign).empty() || TChecklist::MustShow(session_); };
   if ((session_.Program.CheckList != 0 || (!IsTest() && mustShow())) &&

@@ -869,7 +869,7 @@ TEST_F(SendSession, WhoHasMovedTakesAllThatIsKnownOfHimAlong) {
   EXPECT_EQ(valuesOf(1), "Vega|Ulm|1982-04-05|VIP|South|");
 }
 
-/// The line "Unsubscribe" comes into one of them only when that is sent.
+/// The line "Unsubscribe" comes into one of them only when that is sent, or a link gets to unsubscribe then.
 TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
     const std::string at = service.Address("/qv");
@@ -887,22 +887,24 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   const std::string picture = CopyFile2Campaign(Folder(), "a.png", "picture");
   campaign().Content.BeginText(); // made from the HTML, and again with the line
   campaign().Content.SetSource("<html><body><p>Hello</p><img src=\"" + FileUrl(picture) +
-                               "\"><a href=\"http://shop.example/\">Shop</a></body></html>");
+                               "\"><a href=\"http://shop.example/bye?who={Email}\">Unsubscribe</a></body></html>");
   campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ask.AnswerText("Summer");
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
-  ask.Answer(Modal::Yes); // the line is added
+  ask.Answer(Modal::Yes); // by this link
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ASSERT_THAT(server.Mails(), SizeIs(2));
   EXPECT_THAT(server.Mails()[0].Text, HasSubstr("Unsubscribe"));
   const auto isAsked = [&] {
+    ask.Answer(Modal::Yes); // the same for this one
     ask.Answer(Modal::Cancel);
     EXPECT_EQ(Send(), "");
     return HasSubstr("exactly this message");
   };
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  campaign().Id = NewRecordId(); // a file manager has copied a folder that had none yet
   EXPECT_THAT(ask.Asked.back(), AllOf(isAsked(), HasSubstr(Address(0)), HasSubstr(Address(1))));
 
   // Without tracking, people unsubscribe by mail.
@@ -924,6 +926,7 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   ASSERT_THAT(ids, SizeIs(1));
   EXPECT_TRUE(IsProven(ids[0], CompanyKeys(workspace->Folders.Blacklists), lowercaseStringToMd5(sent.Recipients[0])))
       << "else whoever answers \"unsubscribe\" is doubted";
+  ask.Answer(Modal::Yes); // we have made it
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
   EXPECT_THAT(ask.Asked.back(), isAsked());
 }
