@@ -656,10 +656,9 @@ std::vector<std::string> TCampaignDocument::SentByOriginals() const {
   const bool isDraft = Preferences.SessionCount == 0 && !Id.empty();
   if (copied.size() < 2 && !isDraft) return {};
   const std::string sketch = Words();
-  const std::vector<std::string> none = isDraft ? TracesOfWords(sketch, Id) : std::vector<std::string>();
-  if (copied.size() < 2) return none;
   const bool isOfOther = !OthersAmong(Preferences.MessageOf).empty(); // an agency has changed it for the next customer
-  if (isOfOther ? copied[0] != sketch : !SayNearlySame(copied[0], sketch)) return none;
+  const bool isCopied = copied.size() > 1 && (isOfOther ? copied[0] == sketch : SayNearlySame(copied[0], sketch));
+  if (!isCopied) return isDraft ? TracesOfWords(sketch, Id) : std::vector<std::string>();
   copied.erase(copied.begin());
   copied.resize(std::min(copied.size(), most));
   return copied;
