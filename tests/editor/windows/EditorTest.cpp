@@ -689,6 +689,32 @@ TEST_F(TEditorTest, ColumnsAroundARowForSomeStay) {
   EXPECT_EQ(told, "");
 }
 
+/// Templates are tables, too.
+TEST_F(TEditorTest, BesideAFieldThatIsARowCommandsMeanThatRow) {
+  editor.SourceOptions.IndentSource = false;
+  std::string told;
+  editor.OnTold("rowsForSome", [&](const QJsonValue &value) { told = value.toString().toStdString(); });
+  const std::string before = "<table><tr><td><p>All</p><table><tr><td>tea</td><td>3</td></tr>",
+                    behind = "<tr><td>oil</td><td>5</td></tr></table></td></tr></table>";
+  for (const char *place : {"row, 1", "row, 0", "row.firstChild.firstChild, 2"}) {
+    const auto go = [&] {
+      Eval((std::string("{const row = document.querySelector('.field-4a7'); getSelection().collapse(") + place + ")}")
+               .c_str());
+    };
+    Show(before + "{ref_Salem}" + behind);
+    for (const auto &refused : {&Editor::TableInsertColumn, &Editor::TableDeleteColumn, &Editor::TableSplitCell}) {
+      told.clear();
+      go();
+      (editor.*refused)();
+      EXPECT_EQ(Edited(), before + "{ref_Salem}" + behind) << place;
+      EXPECT_EQ(told, "{ref_Salem}") << place;
+    }
+    go();
+    editor.TableDeleteRow();
+    EXPECT_EQ(Edited(), before + behind) << place;
+  }
+}
+
 TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
   struct TCase {
     const char *first, *last;

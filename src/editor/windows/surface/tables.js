@@ -201,8 +201,8 @@
       for (let x = c; x < c + width; ++x) if (x !== c || y !== r) putCell(table, cells, y, c + width, emptyCell(cell));
   }
 
-  editor.cell = () => around('td') && around('th') ? (around('td').contains(around('th')) ? around('th') : around('td'))
-                                                   : around('td') || around('th');
+  // Of a field's row also beside its words: the next cell around may be another table's.
+  editor.cell = () => around('.' + FieldClass)?.cells[0] || around('td,th');
   // Tables that lay out the page have no cells for people: what stands there is a text of its own.
   const isLayout = table => /^(presentation|none)$/i.test(table.getAttribute('role') || '') || !!table.querySelector('table') ||
     (table.querySelectorAll('td,th').length === 1 && !!table.parentElement.closest('table'));
@@ -219,11 +219,12 @@
     if (next()) document.getSelection().selectAllChildren(next());
   });
 
-  const onTable = run => () => {
-    const cell = editor.cell(), table = cell && !isInField(cell) && cell.closest('table');
-    if (table) editor.step(() => run(table, place(grid(table), cell), cell));
+  const onTable = (run, onField = () => {}) => () => {
+    const cell = editor.cell(), table = cell?.closest('table');
+    if (table) editor.step(() => isInField(cell) ? onField(table) : run(table, place(grid(table), cell), cell));
   };
-  const onCells = run => onTable((table, at, cell) => holdsCells(table.rows) || run(table, at, cell));
+  const refuse = table => holdsCells(table.rows);
+  const onCells = run => onTable((table, at, cell) => refuse(table) || run(table, at, cell), refuse);
   const resize = (table, rows, columns) => {
     while (rowsOf(table).length < rows) insertRow(table, rowsOf(table).length - 1);
     while (rowsOf(table).length > rows && rowsOf(table).length > 1) deleteRow(table, rowsOf(table).length - 1);
@@ -236,11 +237,11 @@
     TableInsertRow: onTable((table, at) => insertRow(table, at.r)),
     TableInsertColumn: onCells((table, at) => insertColumn(table, at.c)),
     TableInsertCell: onCells((table, at, cell) => cell.after(emptyCell(cell))),
-    TableDeleteRow: onTable((table, at) => (deleteRow(table, at.r), deleteUnused(table))),
+    TableDeleteRow: onTable((table, at) => (deleteRow(table, at.r), deleteUnused(table)), editor.removeField),
     TableDeleteColumn: onCells((table, at) => deleteColumn(table, at.c)),
     TableDeleteCell: onCells((table, at, cell) => (cell.remove(), deleteUnused(table))),
     TableMergeCells: () => selectedCells().length > 1 && editor.step(merge),
-    TableSplitCell: () => editor.cell() && editor.step(split),
+    TableSplitCell: onTable(split, refuse),
     AlterTable: (rows, columns, changes) => around('table') && editor.step(() => {
       editor.commands.SetAttributes(changes);
       resize(around('table'), rows, columns);
