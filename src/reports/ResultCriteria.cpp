@@ -65,7 +65,7 @@ bool TCriteriaCheck::Holds(size_t criterion) const {
   case CriterionKind::MoreThan: return hits > wanted.Value;
   case CriterionKind::LessThan: return hits < wanted.Value;
   case CriterionKind::Different: return hits != wanted.Value;
-  case CriterionKind::Never: return false;
+  case CriterionKind::Never: return hits == 0 && wanted.Link != TTrackedLinks::OpeningId;
   default: return sentTo_ && (!opened_ || HitTime(*opened_) <= IncMinute(sentTo_, HoursOf(wanted.Kind) * 60));
   }
 }

@@ -1,8 +1,7 @@
 // Whom people look for by what they did: "at least 2 clicks on this link", "never opened the message".
 //
-// Who did nothing at all meets only "never", not "less than 3", whether the message reached him or not. Who did something
-// never meets "never". Somebody with clicks but without an opening has opened the message in time: its pictures were
-// hidden.
+// Who did nothing at all meets only "never", not "less than 3", whether the message reached him or not. Somebody with clicks
+// but without an opening has opened the message, and in time: its pictures were hidden.
 #pragma once
 #include "campaign/Record.h"
 #include "data/DataList.h"
@@ -14,7 +13,7 @@
 #include <string>
 #include <vector>
 
-/// In the order in which people choose them; from Never on for the opening alone.
+/// In the order in which people choose them; after Never for the opening alone.
 enum class CriterionKind : uint8_t {
   AtLeast = 0,
   Exactly = 1,

@@ -57,7 +57,9 @@ TEST_F(ResultCriteria, FindsPeopleByWhatTheyDid) {
   } cases[] = {{{twice, never}, false, "nc"},
                {{twice, never}, true, ""},
                {{never}, true, "n"},
-               {{{1, Kind::LessThan, 3}}, true, "och"}, // not who did nothing at all
+               {{{2, Kind::Never}}, true, "noh"},
+               {{{-1, Kind::AtLeast, 1}, {2, Kind::Never}}, true, "o"}, // opened, and never clicked there
+               {{{1, Kind::LessThan, 3}}, true, "och"},                 // not who did nothing at all
                {{{1, Kind::Exactly, 1}}, true, "h"},
                {{{1, Kind::MoreThan, 1}}, true, "c"},
                {{{1, Kind::Different, 2}}, true, "oh"},

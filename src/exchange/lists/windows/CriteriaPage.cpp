@@ -20,9 +20,9 @@ QString IconOf(LinkKind kind) {
 }
 
 std::vector<const char *> KindNames(LinkKind kind) {
-  std::vector<const char *> names{"qsAtLeast", "qsExactly", "qsMoreThan", "qsLessThan", "qsDifferentFrom"};
+  std::vector<const char *> names{"qsAtLeast", "qsExactly", "qsMoreThan", "qsLessThan", "qsDifferentFrom", "qsNever"};
   if (kind == LinkKind::Opening)
-    names.insert(names.end(), {"qsNever", "qsIn24Hours", "qsIn48Hours", "qsIn3Days", "qsIn1Week", "qsIn2Weeks"});
+    names.insert(names.end(), {"qsIn24Hours", "qsIn48Hours", "qsIn3Days", "qsIn1Week", "qsIn2Weeks"});
   return names;
 }
 
