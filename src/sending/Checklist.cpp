@@ -570,7 +570,8 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%PROVIDERSOUT%", HtmlToText(providersOut_));
   put("%PROBLEM%", HtmlToText(built_.Problem));
   std::string samples;
-  for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : "; ") + WithoutSelector(sample);
+  const char *const next = InterfaceLanguage() == "fr" ? "\u00A0; " : "; ";
+  for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : next) + WithoutSelector(sample);
   put("%SAMPLE%", HtmlToText(samples));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%UNHEARD%", HtmlToText(unheard_));
