@@ -160,11 +160,8 @@ std::string StampHere(std::string_view stamp, std::string_view zone) {
 
 std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
   if (stamp.size() != 12) return "";
-  const std::string year(stamp.substr(0, 4)), month(stamp.substr(4, 2)), day(stamp.substr(6, 2));
-  const std::string separator = InterfaceLanguage() == "de" ? "." : "/";
-  std::string text = (IsDayFirstLanguage() ? day + separator + month : month + separator + day) + separator + year;
-  if (withTime) text += " " + InterfaceTime(ReadStamp(stamp));
-  return text;
+  const TDateTime date = ReadStamp(stamp);
+  return withTime ? InterfaceDateTime(date) : date ? InterfaceDate(date) : "";
 }
 
 std::string FullYear(const std::string &year) {

@@ -17,6 +17,10 @@ bool HasDecimalComma(std::string_view language) { return language == "fr" || lan
 
 bool IsDayFirst(std::string_view language) { return HasDecimalComma(language) || language == BritishForms; }
 
+std::string_view ShortDateForm(std::string_view language) {
+  return language == "de" ? "dd'.'MM'.'yyyy" : IsDayFirst(language) ? "dd/MM/yyyy" : "M/dd/yyyy";
+}
+
 std::string ShortDate(TDateTime date, std::string_view language) {
-  return FormatDateTime(language == "de" ? "dd'.'MM'.'yyyy" : IsDayFirst(language) ? "dd/MM/yyyy" : "M/dd/yyyy", date);
+  return FormatDateTime(ShortDateForm(language), date);
 }

@@ -18,4 +18,6 @@ constexpr std::string_view BritishForms = "gb";
 bool HasDecimalComma(std::string_view language);
 /// Those, and British.
 bool IsDayFirst(std::string_view language);
+/// "M/dd/yyyy", for FormatDateTime and for the toolkit.
+std::string_view ShortDateForm(std::string_view language);
 std::string ShortDate(TDateTime date, std::string_view language);

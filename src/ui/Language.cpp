@@ -1,5 +1,6 @@
 #include "ui/Language.h"
 #include "shared/Loc.h"
+#include "shared/ValueForms.h"
 #include <QCoreApplication>
 #include <QLibraryInfo>
 #include <QTranslator>
@@ -44,10 +45,7 @@ QLocale InterfaceLocale() {
   return language == "en" ? QLocale(QLocale::English, QLocale::UnitedStates) : QLocale(language);
 }
 
-QString InterfaceDateFormat() {
-  if (InterfaceLanguage() == "de") return "dd.MM.yyyy";
-  return IsDayFirstLanguage() ? "dd/MM/yyyy" : "MM/dd/yyyy";
-}
+QString InterfaceDateFormat() { return QString::fromStdString(std::string(ShortDateForm(LanguageOfValues()))); }
 
 const QCollator &NameOrder() {
   static QCollator order(QLocale::c());

@@ -190,6 +190,8 @@ TEST(Crm, DatesReadAsThePersonWritesThem) {
     EXPECT_EQ(GetDateCRMFormated("200910141230", true), shown);
   }
   EXPECT_EQ(GetDateCRMFormated("20091014", false), "");
+  SetLanguage("us");
+  EXPECT_EQ(GetDateCRMFormated("200901020000", false), InterfaceDate(TDateTime(2009, 1, 2)));
   SetLanguage("fr");
 }
 

@@ -24,7 +24,7 @@ std::string DateText(TDateTime date) {
 }
 
 std::string DayText(TDateTime date) {
-  return FormatDateTime(InterfaceLanguage() == "de" ? "dd.mm." : IsDayFirstLanguage() ? "dd/mm" : "m/d", date);
+  return FormatDateTime(InterfaceLanguage() == "de" ? "dd.mm." : IsDayFirstLanguage() ? "dd/mm" : "m/dd", date);
 }
 
 std::string HourText(int hour) { return (hour == 0 ? "" : "+") + std::to_string(hour) + "h"; }

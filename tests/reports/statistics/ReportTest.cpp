@@ -214,10 +214,10 @@ TEST_F(Report, TablesEndWithThePeriod) {
   const TReportFigures &figures = report.Figures();
   const auto hours = figures.Rows(ChartKind::Clicks, {48});
   ASSERT_EQ(hours.size(), 2u);
-  EXPECT_EQ(hours[1].Label, "6/4 at 10:00 AM");
+  EXPECT_EQ(hours[1].Label, "6/04 at 10:00 AM");
   const auto weeks = figures.Rows(ChartKind::Clicks, {744});
   ASSERT_EQ(weeks.size(), 5u);
-  EXPECT_EQ(weeks[0].Label, "6/3 - 6/9");
+  EXPECT_EQ(weeks[0].Label, "6/03 - 6/09");
   EXPECT_THAT(weeks[0].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
   EXPECT_THAT(weeks[1].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
   EXPECT_THAT(weeks[4].Values, ElementsAre(0, 0, 1)); // 31 whole days
