@@ -9,9 +9,7 @@ constexpr int16_t Unknown = -2, Outside = -1;
 TReportPeriod::TReportPeriod(TDateTime firstDate, int dayRange)
     : firstDate_(firstDate), dayRange_(dayRange < 0 || dayRange > LongestDayRange ? LongestDayRange : dayRange),
       firstHour_(firstDate.Fields().hour), firstDay_(firstDate ? firstDate.Milliseconds() / DayLength : 0) {
-  const TDateTime::TFields first = firstDate.Fields();
-  const TDateTime firstHour(first.year, first.month, first.day, first.hour);
-  if (firstDate) firstMinute_ = static_cast<int32_t>(LocalToUTC(firstHour).Milliseconds() / MinuteLength);
+  if (firstDate) firstMinute_ = static_cast<int32_t>(LocalToUTC(firstDate).Milliseconds() / MinuteLength);
   // No clock is more than a day away from UTC.
   begin_ = static_cast<int32_t>((firstDay_ - 1) * DayMinutes);
   hours_.assign(static_cast<size_t>(Days() + 2) * DayMinutes, Unknown);

@@ -2,6 +2,7 @@
 // end of the last day. Days are whole, so that the first one begins with the hour of the sending.
 #pragma once
 #include "shared/Dates.h"
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -10,7 +11,7 @@ public:
   static constexpr int LongestDayRange = 62;
 
   TReportPeriod() = default;
-  /// `firstDate` is local; its minutes don't count. A range that is negative or too long becomes the longest.
+  /// `firstDate` is local. A range that is negative or too long becomes the longest.
   explicit TReportPeriod(TDateTime firstDate, int dayRange = LongestDayRange);
 
   TDateTime FirstDate() const { return firstDate_; }
@@ -21,9 +22,9 @@ public:
   int FirstHour() const { return firstHour_; } // on the clock of the first day
   /// The hour of the period in which a minute since 1970 (UTC) lies; -1 for one outside.
   int HourOf(int32_t minute);
-  /// How many hours had passed since the first one began: where the clocks changed meanwhile, that isn't what they show. -1 for
-  /// a minute before.
-  int HoursPassed(int32_t minute) const { return minute < firstMinute_ ? -1 : (minute - firstMinute_) / 60; }
+  /// How many hours had passed since the first date: days and clocks don't matter. What the period holds of the minutes before
+  /// belongs to the first hour.
+  int HoursPassed(int32_t minute) const { return std::max(minute - firstMinute_, 0) / 60; }
   /// By the clocks of this machine.
   TDateTime After(int hours) const;
   /// The first and the last minute since 1970 (UTC) of a period as long as this one that begins with the hour of `minute`.
@@ -37,7 +38,7 @@ private:
   TDateTime firstDate_;
   int dayRange_ = LongestDayRange, firstHour_ = 0;
   int64_t firstDay_ = 0;       // since 1970
-  int32_t firstMinute_ = 0;    // of the first hour, since 1970
+  int32_t firstMinute_ = 0;    // since 1970
   int32_t begin_ = 0;          // the minute of the first place below
   std::vector<int16_t> hours_; // by minute, as far as they were asked for: reading the clock's rules is slow
 };

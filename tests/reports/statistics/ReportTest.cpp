@@ -140,6 +140,18 @@ TEST_F(Report, AnOpeningThatAClickProvesIsNotBeforeTheSending) {
   EXPECT_EQ(report.Figures().OfHour(ChartKind::Opens, 0), 1);
 }
 
+TEST_F(Report, TheFirstDayLastsADay) {
+  setup.FirstDate = TDateTime(2024, 6, 3, 10, 40);
+  WriteHits(Hit("202406031035", 'a', 1) + Hit("202406031139", 'b', 1) + Hit("202406031140", 'c', 1) +
+            Hit("202406041039", 'd', 1) + Hit("202406041040", 'e', 1));
+  const TTrackingReport report = Counted();
+  const std::vector<int64_t> hours = report.Figures().Series(ChartKind::Clicks, {24}).Values;
+  EXPECT_EQ(std::accumulate(hours.begin(), hours.end(), int64_t(0)), 4);
+  EXPECT_EQ(hours[0], 2) << "the service's clock may be slow";
+  EXPECT_EQ(hours[23], 1);
+  EXPECT_EQ(report.Figures().Rows(ChartKind::Clicks, {48})[1].Label, "6/04 at 10:40 AM");
+}
+
 TEST_F(Report, TwoHoursWithOneNameAreTwoColumns) {
   setenv("TZ", "Europe/Paris", 1);
   tzset();
