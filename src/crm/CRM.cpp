@@ -40,6 +40,7 @@ constexpr TTable Tables[] = {
                "WITHOUT ROWID"},
     {"ANCIENNE", "(Cle VARCHAR(22) not null, IDCo INTEGER not null, Depuis INTEGER not null, Fin INTEGER not null)"},
     {"FUSEAU", "(IDCa INTEGER not null, Zone VARCHAR(5) not null, PRIMARY KEY(IDCa))"},
+    {"RELEVE", "(IDCa INTEGER not null, Taille INTEGER not null, Doutes VARCHAR(50) not null, PRIMARY KEY(IDCa))"},
     {"NUMERO", "(Nom VARCHAR(20) not null, Dernier INTEGER not null, PRIMARY KEY(Nom))"},
 };
 

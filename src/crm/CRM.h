@@ -10,6 +10,7 @@
 //   NUMERO       the highest number that a deleted contact, group or campaign had: whatever still names it means nobody else
 //   SAVOIR       since when a value is known, and
 //   ANCIENNE     who had which address before: see ContactMemory.h
+//   RELEVE       how much of a campaign's results stands here: see LaterHits.h
 //   ACTIVITE     a row for each opening or click, without an index: imports and deletions go through it once
 //
 // Texts are Windows-1252 bytes, in UTF-8 only what doesn't fit (CrmTexts.h). Dates are local, "yyyymmddhhnn".

@@ -29,10 +29,13 @@ const TTable Tables[] = {{"CONTACT",
                          {"SAVOIR", {"IDCo", "Champ"}},
                          {"ANCIENNE", {"rowid"}},
                          {"FUSEAU", {"IDCa"}},
+                         {"RELEVE", {"IDCa"}},
                          {"ACTIVITE", {"rowid"}}};
 
 /// What the store remembers beside: nobody sees it.
-bool IsMemory(std::string_view table) { return table == "SAVOIR" || table == "ANCIENNE" || table == "FUSEAU"; }
+bool IsMemory(std::string_view table) {
+  return table == "SAVOIR" || table == "ANCIENNE" || table == "FUSEAU" || table == "RELEVE";
+}
 
 /// "(NEW.IDCo, NEW.IDGr)" without its brackets.
 std::string List(const TColumns &columns, const std::string &row = "") {

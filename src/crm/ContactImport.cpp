@@ -8,6 +8,7 @@
 #include "crm/Contacts.h"
 #include "crm/CrmTexts.h"
 #include "crm/GreetingCodes.h"
+#include "crm/LaterHits.h"
 #include "engine/hashing/HashTab.h"
 #include "recipients/SameValues.h"
 #include "shared/Ask.h"
@@ -16,6 +17,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <functional>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -378,6 +380,13 @@ public:
     });
   }
 
+  /// The same for those whose addresses were corrected in the campaign.
+  void ImportMoved(const TMovedPeople &moved, const TDataList &list) {
+    for (const auto &[former, address] : moved)
+      if (const auto contact = done_.find(KeyOfAddress(address, list)); contact != done_.end())
+        Import(contact->second, former);
+  }
+
   /// Of people who have left the list since. Where no contact has such an address, what they did counts for the campaign all the
   /// same.
   void ImportRest(const TDataList &list) {
@@ -476,6 +485,42 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, i
   if (activity) activity->ImportFormer(contacts.Former());
 }
 
+/// Those of the list who are contacts.
+void FollowRows(TDatabase &database, const TDataList &list, int64_t moment, TActivityRows &activity) {
+  const int email = list.GetFieldByContent(ContentKind::Email), keyColumn = list.GetFieldByContent(ContentKind::Md5);
+  const TKnownAddresses known(database);
+  const TFormerAddresses former(database);
+  if (email < 0) return;
+  for (const TRow row : list.Rows()) {
+    const std::string address = CorrectEmail(row.GetField(email));
+    const int64_t contact = former.OwnerOf(address, moment, known.Find(ToCrm(address))).Contact;
+    if (contact >= 0) activity.Import(contact, KeyOfRow(row, TrimView(row.GetField(email)), list, keyColumn));
+  }
+  activity.ImportFormer(former);
+}
+
+/// `importPeople` is false when it was stopped.
+bool ImportCampaign(TCRM &crm, const TCampaignDocument &campaign, const TUnsubscribeJudge &judge,
+                    const TMovedPeople &moved, const std::function<bool(TActivityRows &activity)> &importPeople) {
+  return crm.Change(
+      [&] {
+        const TResultsState state = TResultsState::Of(campaign.Folder, judge); // they may grow meanwhile
+        TCampaignHits hits;
+        hits.Load(campaign.Folder, judge, campaign.Preferences.StartSendZone);
+        crm.DropHitsByContact();
+        const int64_t id = ImportCampaignIntoBase(crm, campaign);
+        ImportLinkIntoBase(crm, campaign, id);
+        TActivityRows activity(crm.Database(), id, std::move(hits));
+        if (importPeople(activity)) {
+          activity.ImportMoved(moved, campaign.Recipients);
+          activity.ImportRest(campaign.Recipients);
+          state.Keep(crm.Database(), id);
+        }
+        activity.DropOld();
+      },
+      campaign.Recipients.GetCount());
+}
+
 } // namespace
 
 bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, TProgress &progress,
@@ -485,21 +530,21 @@ bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, T
 }
 
 bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, const TImportChoice &choice,
-                                TProgress &progress, TImportCounts &counts, const TUnsubscribeJudge &judge) {
+                                TProgress &progress, TImportCounts &counts, const TUnsubscribeJudge &judge,
+                                const TMovedPeople &moved) {
   counts = {};
-  return crm.Change(
-      [&] {
-        TCampaignHits hits;
-        hits.Load(campaign.Folder, judge, campaign.Preferences.StartSendZone);
-        crm.DropHitsByContact();
-        const int64_t id = ImportCampaignIntoBase(crm, campaign);
-        ImportLinkIntoBase(crm, campaign, id);
-        TActivityRows activity(crm.Database(), id, std::move(hits));
-        ImportRows(crm, campaign.Recipients, choice, MomentOf(campaign.Preferences), &activity, progress, counts);
-        if (!counts.Stopped) activity.ImportRest(campaign.Recipients);
-        activity.DropOld();
-      },
-      campaign.Recipients.GetCount());
+  return ImportCampaign(crm, campaign, judge, moved, [&](TActivityRows &activity) {
+    ImportRows(crm, campaign.Recipients, choice, MomentOf(campaign.Preferences), &activity, progress, counts);
+    return !counts.Stopped;
+  });
+}
+
+bool ImportHits(TCRM &crm, const TCampaignDocument &campaign, const TUnsubscribeJudge &judge,
+                const TMovedPeople &moved) {
+  return ImportCampaign(crm, campaign, judge, moved, [&](TActivityRows &activity) {
+    FollowRows(crm.Database(), campaign.Recipients, MomentOf(campaign.Preferences), activity);
+    return true;
+  });
 }
 
 bool EmailValide(std::string_view address) { return IsEmail(address); }

@@ -9,6 +9,7 @@
 #include "crm/Groups.h"
 #include "crm/SamePeople.h"
 #include "data/DataList.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "reports/ProgramClicks.h"
 #include "shared/DateReader.h"
 
@@ -43,9 +44,14 @@ struct TImportCounts {
 /// ImportRecipientAndTrackingIntoBase without a campaign.
 bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, TProgress &progress,
                 TImportCounts &counts);
-/// ImportFullCampaignIntoBase. `campaign` may be a copy of the open one.
+/// ImportFullCampaignIntoBase. `campaign` may be a copy of the open one. `moved`: who got it at another address than the list
+/// has now.
 bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, const TImportChoice &choice,
-                                TProgress &progress, TImportCounts &counts, const TUnsubscribeJudge &judge = {});
+                                TProgress &progress, TImportCounts &counts, const TUnsubscribeJudge &judge = {},
+                                const TMovedPeople &moved = {});
+/// The same for what people did alone: contacts stay as they are, and nobody is added.
+bool ImportHits(TCRM &crm, const TCampaignDocument &campaign, const TUnsubscribeJudge &judge,
+                const TMovedPeople &moved);
 
 /// One "@" with something on either side.
 bool EmailValide(std::string_view address);

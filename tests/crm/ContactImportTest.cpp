@@ -6,7 +6,9 @@
 #include "crm/Contacts.h"
 #include "crm/CrmTexts.h"
 #include "crm/Filters.h"
+#include "crm/LaterHits.h"
 #include "crm/SentCampaign.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include <ctime>
 #include <gmock/gmock.h>
@@ -269,6 +271,44 @@ TEST_F(ContactImportTest, PeopleOfAnEarlierListKeepTheirHistory) {
   campaign.ImportInto(store.Crm);
   EXPECT_THAT(Hits(), ElementsAre("anna@x.example|202601011130|-1"));
   EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "2");
+}
+
+/// "Dora" has another address in the campaign since she opened it.
+TEST_F(ContactImportTest, WhatPeopleDoLaterComesToTheirContacts) {
+  const std::string blacklists = folder / "Blacklists/";
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\nbob@x.example\t\t\r\ndora@new.example\t\t\r\n",
+                         {{"anna@x.example", "202601011030", -1}, {"dora@old.example", "202601011030", -1}});
+  const TMovedPeople moved{{KeyOfAddress("dora@old.example", campaign.Document.Recipients), "dora@new.example"}};
+  campaign.ImportInto(store.Crm, {}, GroupMode::Keep, -1, moved);
+  TIni settings;
+  campaign.Document.Preferences.SavePreferencesIni(settings, campaign.Document.Content);
+  settings.SaveTo(folder / "Spring/Preferences.ini");
+  const auto later = [&] {
+    return FoldersWithLaterHits(
+        store.Crm, [&](const std::string &) { return folder / "Spring/"; }, blacklists);
+  };
+  const std::string before = ReadFile(folder / "Spring/Tracking/Results.txt");
+  EXPECT_THAT(later(), ElementsAre());
+  EXPECT_THAT(Hits(), ElementsAre("anna@x.example|202601011130|-1", "dora@new.example|202601011130|-1"));
+
+  ASSERT_TRUE(TCrmContacts(store.Crm).UpdateContactField(1, ContactField::Email, "bob@new.example"));
+  campaign.SetPeople("anna@x.example\tChanged\t\r\nbob@x.example\t\t\r\ndora@new.example\t\t\r\n"
+                     "new@x.example\t\t\r\n");
+  campaign.SetHits({{"anna@x.example", "202601011030", -1},
+                    {"bob@x.example", "202601021030", -1},
+                    {"dora@old.example", "202601011030", -1},
+                    {"new@x.example", "202601021030", -1}});
+  EXPECT_THAT(later(), ElementsAre(folder / "Spring/"));
+  ASSERT_TRUE(ImportHits(store.Crm, campaign.Document, {}, moved)) << store.Crm.LastError();
+  const std::vector<std::string> hits{"anna@x.example|202601011130|-1", "bob@new.example|202601021130|-1",
+                                      "dora@new.example|202601011130|-1"};
+  EXPECT_EQ(Hits(), hits);
+  EXPECT_EQ(TCampaignViews(store.Crm).LinksOf(0, true)[0].Hits, 4) << "as the results page counts";
+  EXPECT_THAT(store.Rows("SELECT Nom FROM CONTACT"), ElementsAre("", "", "")) << "nobody was added or changed";
+  EXPECT_THAT(later(), ElementsAre());
+
+  WriteFile(folder / "Spring/Tracking/Results.txt", before); // an older copy came back
+  EXPECT_THAT(later(), ElementsAre());
 }
 
 TEST_F(ContactImportTest, ACampaignKnowsLessThanTheManager) {

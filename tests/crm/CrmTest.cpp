@@ -3,6 +3,7 @@
 #include "crm/Contacts.h"
 #include "crm/GreetingCodes.h"
 #include "crm/SentCampaign.h"
+#include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Waiting.h"
@@ -36,9 +37,9 @@ TEST(Crm, MakesItsTablesOnce) {
   const std::string tables = "SELECT name FROM sqlite_master WHERE name NOT LIKE 'sqlite%' ORDER BY name";
   for (int time = 0; time < 2; ++time) {
     TStore store(folder / "CRM.db");
-    EXPECT_THAT(store.Rows(tables),
-                ElementsAre("ACTIVITE", "ANCIENNE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT", "FUSEAU", "GROUPE",
-                            "IDX_CONTACT_IDCO", "KEEP_IDCa", "KEEP_IDCo", "KEEP_IDGr", "LIEN", "NUMERO", "SAVOIR"));
+    EXPECT_THAT(store.Rows(tables), ElementsAre("ACTIVITE", "ANCIENNE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT",
+                                                "FUSEAU", "GROUPE", "IDX_CONTACT_IDCO", "KEEP_IDCa", "KEEP_IDCo",
+                                                "KEEP_IDGr", "LIEN", "NUMERO", "RELEVE", "SAVOIR"));
     EXPECT_EQ(store.Crm.GetContactCountInBase(), 0);
   }
 }

@@ -77,13 +77,14 @@ struct TSentCampaign {
     ForcePath(Document.Folder + "Tracking/");
     WriteFile(Document.Folder + "Tracking/Results.txt", text);
   }
-  TImportCounts ImportInto(TCRM &crm, TMembership groups = {}, GroupMode mode = GroupMode::Keep, int64_t stopAt = -1) {
+  TImportCounts ImportInto(TCRM &crm, TMembership groups = {}, GroupMode mode = GroupMode::Keep, int64_t stopAt = -1,
+                           const TMovedPeople &moved = {}) {
     TImportChoice choice{TFieldMapping::ForImport(Document.Recipients), std::move(groups), mode};
     choice.Mapping.Propose();
     TSteps steps;
     steps.StopAt = stopAt;
     TImportCounts counts;
-    EXPECT_TRUE(ImportFullCampaignIntoBase(crm, Document, choice, steps, counts)) << crm.LastError();
+    EXPECT_TRUE(ImportFullCampaignIntoBase(crm, Document, choice, steps, counts, {}, moved)) << crm.LastError();
     return counts;
   }
 };

@@ -145,6 +145,7 @@ bool TContactImports::ImportCampaign(const std::string &name, std::vector<std::s
   }
   return Run(name, "qsCRMImportResultError", [&](TProgress &progress, TImportCounts &counts) {
     return ImportFullCampaignIntoBase(crm_, *campaign, *choice, progress, counts,
-                                      UnsubscribeJudgeOf(*campaign, workspace_.Folders.Blacklists));
+                                      UnsubscribeJudgeOf(*campaign, workspace_.Folders.Blacklists),
+                                      MovedPeople(workspace_.Folders.Blacklists));
   });
 }

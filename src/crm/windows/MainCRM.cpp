@@ -1,6 +1,10 @@
 #include "crm/windows/MainCRM.h"
 #include "base/Errors.h"
+#include "base/Paths.h"
+#include "campaign/CampaignDocument.h"
+#include "crm/ContactImport.h"
 #include "crm/GreetingCodes.h"
+#include "crm/LaterHits.h"
 #include "crm/windows/CampaignDialogs.h"
 #include "crm/windows/ContactCommands.h"
 #include "crm/windows/ContactPanel.h"
@@ -12,6 +16,7 @@
 #include "shared/Numbers.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
+#include "shared/Waiting.h"
 #include "ui/DrawHintZone.h"
 #include "ui/EmptyCard.h"
 #include "ui/Look.h"
@@ -65,7 +70,9 @@ bool TMainCRM::Open() {
   const auto openStore = [&] {
     if (!crm_.Succeeds([&] { ForcePath(folder); }) || !crm_.OpenDatabase(folder + TCRM::FileName)) return false;
     LaunchOneShotUpdateGreeting(crm_, workspace_.Folders.ApplicationData());
-    return groups_.CreateGroupTree() && crm_.KeepHistory(history_);
+    if (!groups_.CreateGroupTree()) return false;
+    BringLaterHits(); // nobody takes that back
+    return crm_.KeepHistory(history_);
   };
   if (!openStore()) {
     workspace_.Ask.Tell(Loc("qsCRMOpenBaseError") + "\n" + folder + TCRM::FileName + "\n\n" + crm_.LastError(),
@@ -84,6 +91,32 @@ bool TMainCRM::Open() {
   Update();
   grid_->setFocus();
   return true;
+}
+
+void TMainCRM::BringLaterHits() {
+  const TSession &session = workspace_;
+  std::vector<std::string> folders;
+  WaitIfSlow(workspace_.Ask, [&] {
+    folders = FoldersWithLaterHits(
+        crm_,
+        [&](const std::string &id) {
+          return AddEndSlash(session.Folders.Campaigns + session.CampaignIds.GetCampaignNameFromCampaignID(id));
+        },
+        session.Folders.Blacklists);
+  });
+  if (folders.empty()) return;
+  const TCampaignDocument open = session.Campaign.Copy();
+  workspace_.Ask.RunWithProgress(Loc("qsCRMReadingHits"), true, [&](TProgress &progress) {
+    for (size_t i = 0; i < folders.size() && progress.Step(static_cast<int64_t>(i), std::ssize(folders)); ++i)
+      crm_.Succeeds([&] {
+        TCampaignDocument other;
+        const bool isOpen = folders[i] == open.Folder;
+        if (!isOpen) other.Load(folders[i]);
+        const TCampaignDocument &campaign = isOpen ? open : other;
+        ImportHits(crm_, campaign, UnsubscribeJudgeOf(campaign, session.Folders.Blacklists),
+                   MovedPeople(session.Folders.Blacklists));
+      });
+  });
 }
 
 // The window

@@ -44,6 +44,9 @@ private:
   void LoadPreferences();
   void SavePreferences();
 
+  /// Those of campaigns in the store that were brought since.
+  void BringLaterHits();
+
   // What is shown
   void Reload(bool isFirst = false);
   void ShowRows();

@@ -94,6 +94,24 @@ TEST_F(MainCRMTest, WhileNobodyIsThereItSaysInEachLanguageHowPeopleComeIn) {
   }
 }
 
+TEST_F(MainCRMTest, ShowsWhatPeopleDidSinceTheirCampaignCameIn) {
+  TSentCampaign spring(workspace.Folders.Campaigns + "Spring/", "anna@x.example\t\t\r\nbob@x.example\t\t\r\n");
+  ASSERT_TRUE(spring.Document.Save(spring.Document.Folder, ask));
+  spring.SetHits({{"anna@x.example", "202607011030", -1},
+                  {"anna@x.example", "202607021030", -1},
+                  {"bob@x.example", "202607011030", -1}});
+  workspace.CampaignIds.AddCIDIfNeeded(spring.Document.Preferences.CampaignId, spring.Document.Folder);
+  for (int time = 0; time < 2; ++time) {
+    const int windows = ask.Windows;
+    const auto window = Open();
+    EXPECT_EQ(ask.Windows > windows, time == 0) << "they are read once";
+    Grid(*window).SetSelectedRow(Grid(*window).getRowIndex(RowOf(*window, "anna@x.example")));
+    window->findChild<TContactPanel *>()->setCurrentIndex(1);
+    const auto hits = window->findChild<QTreeWidget *>("DVActivite");
+    EXPECT_TRUE(WaitUntil([&] { return hits->topLevelItemCount() == 2; }));
+  }
+}
+
 /// Letters typed onto a chosen cell or into a field below, a deleted person, a group: the keys take them back, also when
 /// the window was closed meanwhile.
 TEST_F(MainCRMTest, WhatPeopleDidIsTakenBack) {
