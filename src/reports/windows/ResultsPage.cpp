@@ -425,7 +425,9 @@ void TResultsPage::ShowLinks() {
   ShowStatus();
 }
 
+/// Of the list: below a report or the map it would cover their end.
 void TResultsPage::ShowStatus() {
+  if (ActiveTab() != "tsResults") return;
   const TDataList &list = Workspace().Campaign.Recipients;
   std::string status = WhyNoResults(Workspace());
   if (status.empty() && list.GetCount())

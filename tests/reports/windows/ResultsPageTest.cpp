@@ -5,6 +5,7 @@
 #include "recipients/windows/RecipientsView.h"
 #include "reports/ResultsMerge.h"
 #include "reports/ScriptedService.h"
+#include "reports/statistics/windows/StatisticsView.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -110,6 +111,16 @@ TEST_F(ResultsPage, WhatWasDeletedComesBackAfterADownloadWithItsResults) {
   EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", "202412240831"));
   EXPECT_TRUE(workspace.Campaign.IsDirty());
   EXPECT_TRUE(recipients.History.CanRedo());
+}
+
+TEST_F(ResultsPage, TheReportHasNoStatusOfTheList) {
+  QString status;
+  QObject::connect(page.get(), &TResultsPage::StatusChanged, page.get(), [&](const QString &text) { status = text; });
+  page->Entered();
+  EXPECT_NE(status, "");
+  page->ShowTab("tsStatistiques");
+  emit page->findChild<TStatisticsView *>()->ReportChanged();
+  EXPECT_EQ(status, "");
 }
 
 /// The program starts without them.
