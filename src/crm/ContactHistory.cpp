@@ -29,13 +29,10 @@ const TTable Tables[] = {{"CONTACT",
                          {"SAVOIR", {"IDCo", "Champ"}},
                          {"ANCIENNE", {"rowid"}},
                          {"FUSEAU", {"IDCa"}},
-                         {"RELEVE", {"IDCa"}},
                          {"ACTIVITE", {"rowid"}}};
 
 /// What the store remembers beside: nobody sees it.
-bool IsMemory(std::string_view table) {
-  return table == "SAVOIR" || table == "ANCIENNE" || table == "FUSEAU" || table == "RELEVE";
-}
+bool IsMemory(std::string_view table) { return table == "SAVOIR" || table == "ANCIENNE" || table == "FUSEAU"; }
 
 /// "(NEW.IDCo, NEW.IDGr)" without its brackets.
 std::string List(const TColumns &columns, const std::string &row = "") {
@@ -167,7 +164,12 @@ std::optional<TContactHistory::TTouched> TContactHistory::Move(TCRM &crm, TSteps
       changed.Reset();
       if (isOthers) throw ETovarelle(Loc("qsCRMChangedSince"));
     }
-    if (step.Touched.Tables.contains("ACTIVITE")) crm.DropHitsByContact();
+    if (!step.Touched.Tables.contains("ACTIVITE")) return;
+    crm.DropHitsByContact();
+    crm.Choose(std::vector(step.Touched.Contacts.begin(), step.Touched.Contacts.end()));
+    crm.Database().Execute(
+        "DELETE FROM RELEVE WHERE IDCa IN (SELECT IDCa FROM CAMPAGNEASS WHERE IDCo IN (SELECT Id FROM "
+        "temp.Chosen))"); // results that came meanwhile are read again
   };
   returning_ = &to;
   const bool isDone = crm.Work(std::ssize(step.Statements), [&] { return crm.Change(takeBack); });

@@ -21,6 +21,7 @@
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -355,28 +356,32 @@ bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
   return hasChanged;
 }
 
-/// Who was in the campaign and what they did. Rows of an earlier import go when the new ones have come.
+/// Who was in the campaign and what they did. What the store knows already stays as it is, so that earlier steps of the history can
+/// still be taken back.
 class TActivityRows {
 public:
   TActivityRows(TDatabase &database, int64_t campaign, TCampaignHits hits)
-      : database_(database), campaign_(campaign), hits_(std::move(hits)), lastHit_(Last("ACTIVITE")),
-        lastPerson_(Last("CAMPAGNEASS")),
-        addPerson_(database.Prepare("INSERT OR REPLACE INTO CAMPAGNEASS(IDCo, IDCa) VALUES(?, ?)")),
-        addHit_(database.Prepare("INSERT INTO ACTIVITE(IDCo, IDCa, Date, IDLi) VALUES(?, ?, ?, ?)")) {}
+      : campaign_(campaign), hits_(std::move(hits)), database_(database),
+        addPerson_(database.Prepare("INSERT OR IGNORE INTO CAMPAGNEASS(IDCo, IDCa) VALUES(?, ?)")),
+        addHit_(database.Prepare("INSERT INTO ACTIVITE(IDCo, IDCa, Date, IDLi) VALUES(?, ?, ?, ?)")) {
+    TStatement known = database.Prepare("SELECT IDCo, Date, IDLi, rowid FROM ACTIVITE WHERE IDCa = ?");
+    for (bool more = known.Run(campaign); more; more = known.Next())
+      known_.push_back({{known.Number(0), converttoint(known.Text(1)), known.Number(2)}, known.Number(3)});
+    std::ranges::sort(known_, {}, &TKnownHit::What);
+  }
 
   void Import(int64_t contact, const std::string &key) {
     if (!done_.emplace(key, contact).second) return; // in two rows of the list
     addPerson_.Run(contact, campaign_);
-    for (const auto &hit : hits_.Of(key)) addHit_.Run(contact, campaign_, hits_.Stamp(hit), int64_t{hit.Link});
+    reached_.insert(contact);
+    for (const auto &hit : hits_.Of(key)) Add(contact, hit);
   }
 
   /// What these people did when they had other addresses, in an earlier list of the campaign.
   void ImportFormer(const TFormerAddresses &former) {
     if (former.IsEmpty()) return;
-    std::unordered_set<int64_t> contacts;
-    for (const auto &[key, contact] : done_) contacts.insert(contact);
     former.Each([&](const std::string &key, int64_t contact) {
-      if (contacts.contains(contact)) Import(contact, key);
+      if (reached_.contains(contact)) Import(contact, key);
     });
   }
 
@@ -403,31 +408,38 @@ public:
           Import(contacts.Number(0), key);
       }
     }
-    database_.Prepare("DELETE FROM ACTIVITE WHERE IDCa = ? AND IDCo = ?").Run(campaign_, TCRM::Nobody);
+    reached_.insert(TCRM::Nobody);
     for (const auto &hit : hits_.All())
-      if (rest.contains(hit.Recipient)) addHit_.Run(TCRM::Nobody, campaign_, hits_.Stamp(hit), int64_t{hit.Link});
+      if (rest.contains(hit.Recipient)) Add(TCRM::Nobody, hit);
   }
 
   /// After a stop, people who weren't reached keep what they have.
   void DropOld() {
-    database_
-        .Prepare("DELETE FROM ACTIVITE WHERE IDCa = ?1 AND rowid <= ?2 AND IDCo IN (SELECT IDCo FROM CAMPAGNEASS WHERE "
-                 "IDCa = ?1 AND rowid > ?3)")
-        .Run(campaign_, lastHit_, lastPerson_);
+    TStatement drop = database_.Prepare("DELETE FROM ACTIVITE WHERE rowid = ?");
+    for (const TKnownHit &hit : known_)
+      if (!hit.Stays && reached_.contains(hit.What[0])) drop.Run(hit.Row);
   }
 
 private:
-  int64_t Last(const std::string &table) {
-    TStatement last = database_.Prepare("SELECT COALESCE(MAX(rowid), 0) FROM " + table);
-    last.Run();
-    return last.Number(0);
+  struct TKnownHit {
+    std::array<int64_t, 3> What; // contact, stamp and link
+    int64_t Row;
+    bool Stays = false;
+  };
+  void Add(int64_t contact, const TCampaignHits::TPersonHit &hit) {
+    const std::string &stamp = hits_.Stamp(hit);
+    const std::array<int64_t, 3> what{contact, converttoint(stamp), hit.Link};
+    for (TKnownHit &known : std::ranges::equal_range(known_, what, {}, &TKnownHit::What))
+      if (!std::exchange(known.Stays, true)) return;
+    addHit_.Run(contact, campaign_, stamp, int64_t{hit.Link});
   }
-  TDatabase &database_;
   int64_t campaign_;
   TCampaignHits hits_;
-  int64_t lastHit_, lastPerson_;
+  TDatabase &database_;
   TStatement addPerson_, addHit_;
+  std::vector<TKnownHit> known_;                  // in the order of what they are
   std::unordered_map<std::string, int64_t> done_; // contacts by their keys; one may have several
+  std::unordered_set<int64_t> reached_;           // and all of them
 };
 
 /// The key by which the results name the row's person.

@@ -1,6 +1,8 @@
 #include "crm/ContactHistory.h"
 #include "base/Errors.h"
+#include "crm/CampaignViews.h"
 #include "crm/ContactList.h"
+#include "crm/Contacts.h"
 #include "crm/SentCampaign.h"
 #include "shared/Loc.h"
 #include <gtest/gtest.h>
@@ -125,6 +127,34 @@ TEST_F(ContactHistory, OnlyWhatWasStoredIsAStepAndALargeChangeEndsIt) {
   EXPECT_TRUE(store.Crm.Change(rename));
   EXPECT_TRUE(history.Undo(store.Crm)) << "it begins anew";
   EXPECT_EQ(store.Value("SELECT Nom FROM CONTACT WHERE IDCo = 1"), "O'Hara!!");
+}
+
+/// Anna and Bob are joined, and Anna is deleted. Then the window is opened again, and there are more results.
+TEST_F(ContactHistory, NewResultsKeepNobodyFromTakingBack) {
+  TCampaignViews views(store.Crm);
+  const auto bring = [&] { ASSERT_TRUE(ImportHits(store.Crm, spring.Document, {}, {})) << store.Crm.LastError(); };
+  for (const bool joins : {true, false}) {
+    if (joins) ASSERT_TRUE(TCrmContacts(store.Crm).Join({{{0, 1}, "anna@x.example"}}));
+    else ASSERT_TRUE(list.Delete({list.RowOf(0)}));
+    store.Crm.CloseDatabase();
+    ASSERT_TRUE(store.Crm.OpenDatabase(folder / "CRM.db"));
+    spring.SetHits({{"anna@x.example", "202607011030", -1},
+                    {"bob@x.example", "202607011031", -1},
+                    {"bob@x.example", joins ? "202607011032" : "202607011033", -1}});
+    bring();
+    EXPECT_EQ(views.LinksOf(0, true)[0].Hits, 3);
+    ASSERT_TRUE(store.Crm.KeepHistory(history));
+    EXPECT_TRUE(history.Undo(store.Crm)) << store.Crm.LastError();
+    EXPECT_EQ(store.Value("SELECT COUNT(*) FROM RELEVE"), "0") << "they are read again";
+    store.Crm.CloseDatabase();
+    ASSERT_TRUE(store.Crm.OpenDatabase(folder / "CRM.db"));
+    bring();
+    EXPECT_EQ(views.HitsOf(0, 0).size(), 1u);
+    EXPECT_EQ(views.HitsOf(1, 0).size(), 2u);
+    EXPECT_EQ(views.LinksOf(0, true)[0].Hits, 3);
+    ASSERT_TRUE(store.Crm.KeepHistory(history));
+    ASSERT_TRUE(list.Load());
+  }
 }
 
 } // namespace

@@ -453,6 +453,7 @@ TEST_F(ContactImportTest, AFailedImportLeavesTheHistory) {
   TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n", {{"anna@x.example", "202601011030", -1}});
   campaign.ImportInto(store.Crm);
   const auto before = Hits();
+  campaign.SetHits({{"anna@x.example", "202601021030", -1}});
   store.Crm.Database().Execute("CREATE TRIGGER Broken BEFORE INSERT ON ACTIVITE BEGIN SELECT RAISE(FAIL, 'no'); END");
   TImportChoice choice{TFieldMapping::ForImport(campaign.Document.Recipients)};
   choice.Mapping.Propose();
