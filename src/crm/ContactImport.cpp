@@ -385,28 +385,25 @@ public:
     });
   }
 
-  /// The same for those whose addresses were corrected in the campaign.
-  void ImportMoved(const TMovedPeople &moved, const TDataList &list) {
-    for (const auto &[former, address] : moved)
-      if (const auto contact = done_.find(KeyOfAddress(address, list)); contact != done_.end())
-        Import(contact->second, former);
-  }
-
-  /// Of people who have left the list since. Where no contact has such an address, what they did counts for the campaign all the
-  /// same.
-  void ImportRest(const TDataList &list) {
+  /// Of people whom the list doesn't name so: they have left it since, or got the message at another address, as the store or
+  /// the campaign (`moved`) knows. Where it is nobody's, what they did counts for the campaign all the same.
+  void ImportRest(const TDataList &list, const TMovedPeople &moved) {
     std::set<TRecipientKey> done, rest;
     for (const auto &[key, contact] : done_)
       if (const auto person = TRecipientKey::From(key)) done.insert(*person);
     for (const auto &hit : hits_.All())
       if (!done.contains(hit.Recipient)) rest.insert(hit.Recipient);
+    const auto take = [&](int64_t contact, const std::string &key) {
+      if (const auto person = TRecipientKey::From(key); person && rest.erase(*person)) Import(contact, key);
+    };
     if (!rest.empty()) {
       TStatement contacts = database_.Prepare("SELECT IDCo, Email FROM CONTACT");
-      for (bool more = contacts.Run(); more; more = contacts.Next()) {
-        const std::string key = KeyOfAddress(contacts.Text(1), list);
-        if (const auto person = TRecipientKey::From(key); person && rest.erase(*person))
-          Import(contacts.Number(0), key);
-      }
+      for (bool more = contacts.Run(); more; more = contacts.Next())
+        take(contacts.Number(0), KeyOfAddress(contacts.Text(1), list));
+      TFormerAddresses(database_).Each([&](const std::string &key, int64_t contact) { take(contact, key); });
+      for (const auto &[former, address] : moved)
+        if (const auto contact = done_.find(KeyOfAddress(address, list)); contact != done_.end())
+          take(contact->second, former);
     }
     reached_.insert(TCRM::Nobody);
     for (const auto &hit : hits_.All())
@@ -524,8 +521,7 @@ bool ImportCampaign(TCRM &crm, const TCampaignDocument &campaign, const TUnsubsc
         ImportLinkIntoBase(crm, campaign, id);
         TActivityRows activity(crm.Database(), id, std::move(hits));
         if (importPeople(activity)) {
-          activity.ImportMoved(moved, campaign.Recipients);
-          activity.ImportRest(campaign.Recipients);
+          activity.ImportRest(campaign.Recipients, moved);
           state.Keep(crm.Database(), id);
         }
         activity.DropOld();

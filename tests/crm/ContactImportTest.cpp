@@ -311,6 +311,24 @@ TEST_F(ContactImportTest, WhatPeopleDoLaterComesToTheirContacts) {
   EXPECT_THAT(later(), ElementsAre());
 }
 
+/// Anna got another address in the store and has left the campaign's list; Bob got one in the campaign, and came in once more.
+TEST_F(ContactImportTest, EachHitCountsOnceHoweverPeopleMove) {
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\nbob@x.example\t\t\r\n",
+                         {{"anna@x.example", "202601011030", -1}, {"bob@x.example", "202601011030", -1}});
+  campaign.ImportInto(store.Crm);
+  ASSERT_TRUE(TCrmContacts(store.Crm).UpdateContactField(0, ContactField::Email, "anna@new.example"));
+  campaign.SetPeople("bob@new.example\t\t\r\n");
+  const TMovedPeople moved{{KeyOfAddress("bob@x.example", campaign.Document.Recipients), "bob@new.example"}};
+  const auto expect = [&](int64_t all) {
+    EXPECT_THAT(Hits(), ElementsAre("anna@new.example|202601011130|-1", "bob@x.example|202601011130|-1"));
+    EXPECT_EQ(TCampaignViews(store.Crm).LinksOf(0, true)[0].Hits, all);
+  };
+  ASSERT_TRUE(ImportHits(store.Crm, campaign.Document, {}, moved));
+  expect(2);
+  campaign.ImportInto(store.Crm, {}, GroupMode::Keep, -1, moved);
+  expect(2);
+}
+
 TEST_F(ContactImportTest, ACampaignKnowsLessThanTheManager) {
   TSentCampaign campaign(folder / "Spring/",
                          "anna@old.example\tMuller\tMme\r\nbob@x.example\tMartin\tM\r\ncarl@x.example\tGrey\tM\r\n",
