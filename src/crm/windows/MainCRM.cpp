@@ -105,14 +105,11 @@ void TMainCRM::BringLaterHits() {
         session.Folders.Blacklists);
   });
   if (folders.empty()) return;
-  const TCampaignDocument open = session.Campaign.Copy();
   workspace_.Ask.RunWithProgress(Loc("qsCRMReadingHits"), true, [&](TProgress &progress) {
     for (size_t i = 0; i < folders.size() && progress.Step(static_cast<int64_t>(i), std::ssize(folders)); ++i)
       crm_.Succeeds([&] {
-        TCampaignDocument other;
-        const bool isOpen = folders[i] == open.Folder;
-        if (!isOpen) other.Load(folders[i]);
-        const TCampaignDocument &campaign = isOpen ? open : other;
+        TCampaignDocument campaign;
+        campaign.Load(folders[i]); // also the open one: what isn't saved may belong to another message
         ImportHits(crm_, campaign, UnsubscribeJudgeOf(campaign, session.Folders.Blacklists),
                    MovedPeople(session.Folders.Blacklists));
       });
