@@ -31,7 +31,7 @@ std::string LocalDate(const std::string &text, std::string_view language) {
   if (parts.size() != 3) return "";
   const auto year = NumberOf(parts[0]), month = NumberOf(parts[1]), day = NumberOf(parts[2]);
   if (!year || !month || !day) return "";
-  return FormatDateTime(IsDayFirst(language) ? "dd/mm/yyyy" : "m/dd/yyyy", TDateTime(*year, *month, *day));
+  return ShortDate(TDateTime(*year, *month, *day), language);
 }
 
 std::string RequestPath(const TMailingListJob &request) {
