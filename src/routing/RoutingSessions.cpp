@@ -22,8 +22,9 @@
 namespace {
 
 constexpr int refreshInterval = 60'000, beginningInterval = 5000, soon = 50, second = 1000; // milliseconds
-constexpr size_t mostIds = 10;                                                              // in one question
-constexpr int cancelledByUser = 5, interrupted = 8, lost = 9;                               // among the reasons
+constexpr const char *dateFormat = "dd/mm/yyyy hh:nn";
+constexpr size_t mostIds = 10;                                // in one question
+constexpr int cancelledByUser = 5, interrupted = 8, lost = 9; // among the reasons
 
 int64_t NumberOf(std::string_view id) { return converttoint(id.substr(std::min(id.find('-') + 1, id.size()))); }
 
@@ -40,7 +41,7 @@ bool Contains(const std::vector<std::string> &ids, std::string_view id) {
 /// By this computer's clock. A platform that doesn't tell UTC has written its own.
 std::string DateIn(const TIni &answer, const std::string &id) {
   const TDateTime utc = DecodeDateISO8601(answer.ReadString(id, "utc"), true);
-  return utc ? FormatDateTime("dd/mm/yyyy hh:nn", UTCToLocal(utc)) : answer.ReadString(id, "date");
+  return utc ? FormatDateTime(dateFormat, UTCToLocal(utc)) : answer.ReadString(id, "date");
 }
 
 bool IsScheduled(const std::vector<TDelayedRoutingID> &sessions) {
@@ -249,14 +250,27 @@ bool TRoutingSessions::IsElsewhere(const std::string &id) const {
   return memory.Elsewhere().Has(id) || (!known.empty() && !present.empty() && known != present);
 }
 
+/// As the platform would have told it.
+std::string TRoutingSessions::DateOfLost(const std::string &id, TDateTime planned, const TOpenSessions &open) const {
+  if (const TRoutingSession *known = Find(id); known && !known->Date.empty()) return known->Date;
+  TDateTime date = planned;
+  for (const TOpenSession &session : open.Items())
+    if (!date && session.Id == id) date = UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000));
+  return date ? FormatDateTime(dateFormat, date) : "";
+}
+
 void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
   if (!IsRoutingId(id) || session_.Flags.GetAppFlag(AppFlag::Sending) || IsListInUse()) return;
   const TOpenSessions open(session_.Folders.Blacklists);
+  const TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id);
+  const TDateTime planned = delayed ? delayed->SendDate : TDateTime();
+  const std::string date = DateOfLost(id, planned, open);
   if (const auto end = open.EndOf(id)) { // this program knows more than the platform
     const bool isStopped = *end == TOpenSessions::Ended::Stopped;
     const size_t people = TSessionPeople(session_.Campaign.Folder, id).Read().size();
     const TRoutingSession session{.Id = id,
                                   .State = isStopped ? RoutingState::Stopped : RoutingState::Sending,
+                                  .Date = date,
                                   .Recipients = static_cast<int>(people),
                                   .Percent = isStopped ? 0 : 100,
                                   .Reason = isStopped ? std::optional(cancelledByUser) : std::nullopt};
@@ -268,8 +282,6 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
     return SaveTold(wasDirty);
   }
   open.Close(id, TOpenSessions::Ended::Lost);
-  const TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id);
-  const TDateTime planned = delayed ? delayed->SendDate : TDateTime();
   const bool hasNotLeft = planned && planned > since;
   const TSessionPeople people(session_.Campaign.Folder, id);
   const std::vector<std::string> addresses = people.Read();
@@ -282,7 +294,7 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
   NoteSessionEnd(session_.Campaign.RecordPlaces(), id, hasNotLeft ? SessionEnd::Never : SessionEnd::Told);
   if (records_.DeleteDelayedRoutingID(id)) SaveDelayed();
   const TFinishedRoutingID record{.Id = id,
-                                  .Date = planned ? FormatDateTime("dd/mm/yyyy hh:nn", planned) : "",
+                                  .Date = date,
                                   .State = static_cast<int>(RoutingState::Stopped),
                                   .Recipients = static_cast<int>(addresses.size()),
                                   .Reason = hasNotLeft ? lost : interrupted};

@@ -24,6 +24,7 @@
 #include <string_view>
 #include <vector>
 
+class TOpenSessions;
 class TSessionPeople;
 
 struct TRoutingSession {
@@ -154,6 +155,7 @@ private:
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();
   bool IsElsewhere(const std::string &id) const;
+  std::string DateOfLost(const std::string &id, TDateTime planned, const TOpenSessions &open) const;
   void Lose(const std::string &id, TDateTime since);
   void Clock();
   void SaveDelayed();

@@ -274,6 +274,18 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
   EXPECT_EQ(sessions.Find("1-4")->Npai, std::nullopt) << "nobody knows whom mail servers refused";
 }
 
+TEST_F(RoutingSessions, WhatThePlatformHasLostKeepsItsDate) {
+  const TSessionPeople people(Folder(), "1-5");
+  people.Write(std::vector<std::string>{"a@x.example"});
+  people.Confirm();
+  const TDateTime start = IncMinute(TDateTime::Now(), -60); // it wasn't planned
+  TOpenSessions(session.Folders.Blacklists)
+      .Add({.Id = "1-5", .Start = LocalToUTC(start).Milliseconds() / 1000}, {"a@x.example"});
+  answer = "[1-5]\r\nunknownsince=20260101T000000Z\r\n";
+  Ask();
+  EXPECT_EQ(sessions.Find("1-5")->Date, FormatDateTime("dd/mm/yyyy hh:nn", start));
+}
+
 TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAsReached) {
   Reach({0, 1, 2});
   session.Campaign.History.Nodes = {{0, "Session 1-8"}};
