@@ -65,5 +65,5 @@ TEST_F(SessionTexts, StatesAndRefusals) {
   EXPECT_EQ(SessionText(session, causes, true).State, "Sending has ended");
   session.LeftOut = 2;
   EXPECT_EQ(SessionText(session, causes, true).State,
-            "Sending has ended. 2 recipients left out: blocked or deleted since then");
+            "Sending has ended. 2 recipients left out: blocked or deleted since then, perhaps at another address");
 }

@@ -267,8 +267,8 @@ TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
   EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "1", "1"));
   EXPECT_THAT(campaign().History.ToText(),
-              HasSubstr("2 recipients left out: blocked or deleted since then\r\n\t\t\t\t" + Address(0) +
-                        "\r\n\t\t\t\t" + Address(1)));
+              HasSubstr("2 recipients left out: blocked or deleted since then, perhaps at another address\r\n\t\t\t\t" +
+                        Address(0) + "\r\n\t\t\t\t" + Address(1)));
 }
 
 TEST_F(SharedCampaign, WhoSendsWhatAColleagueHasPlannedIsAskedAndTheColleagueHearsOfIt) {
@@ -360,8 +360,8 @@ TEST_F(SharedCampaign, WhomAnOldListHasLostIsNamedAtThePlannedTime) {
   EXPECT_THAT(ask.Asked, IsEmpty());
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
   EXPECT_THAT(Stored(CampaignFile::History),
-              HasSubstr("2 recipients left out: blocked or deleted since then\r\n\t\t\t\t" + Address(2) +
-                        "\r\n\t\t\t\t" + Address(3)));
+              HasSubstr("2 recipients left out: blocked or deleted since then, perhaps at another address\r\n\t\t\t\t" +
+                        Address(2) + "\r\n\t\t\t\t" + Address(3)));
   EXPECT_EQ(workspace->Sending.View().Faults.All(), 2) << "as people see it beside the progress";
 }
 
