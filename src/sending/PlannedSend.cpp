@@ -13,6 +13,7 @@
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <compare>
 #include <cstdint>
 #include <filesystem>
 #include <system_error>
@@ -23,8 +24,38 @@ namespace {
 
 /// By their folders. The former key holds one plan of an earlier version.
 constexpr std::string_view Key = "\\PlannedSends", FormerKey = "\\PlannedSend";
-/// A lock file, with the time behind it in seconds since 1970.
+/// A lock file, with the time behind it in seconds since 1970, a "-" and the computer. A tool that copies the folder takes it
+/// along without its lock.
 const std::string PlanMark = ".planned-";
+constexpr int64_t LongestWait = 900; // seconds that a send may be late for which nobody answers
+
+struct TPlanMark {
+  int64_t Time = 0;
+  std::string Computer; // none of an earlier version
+  auto operator<=>(const TPlanMark &) const = default;
+  std::string Name() const { return PlanMark + std::to_string(Time) + "-" + Computer; }
+};
+
+int64_t SecondsOf(TDateTime time) { return LocalToUTC(time).Milliseconds() / 1000; }
+
+/// Those whose sends are still to come.
+std::vector<TPlanMark> PlanMarks(const TRecordPlaces &places) {
+  std::vector<TPlanMark> marks;
+  std::error_code ignored; // whoever sends is told
+  for (const auto &entry : std::filesystem::directory_iterator(places.Shared, ignored)) {
+    const std::string name = entry.path().filename();
+    if (!name.starts_with(PlanMark)) continue;
+    const size_t end = std::min(name.find('-', PlanMark.size()), name.size());
+    const TPlanMark mark{converttoint(name.substr(PlanMark.size(), end - PlanMark.size())),
+                         name.substr(std::min(end + 1, name.size()))};
+    // Only here the lock tells that its program has ended, and takes the file away.
+    const bool isElsewhere = !mark.Computer.empty() && mark.Computer != ThisComputer();
+    if ((isElsewhere && SecondsOf(TDateTime::Now()) < mark.Time + LongestWait) ||
+        TLockFile(places.Shared, name, TLockFile::Kind::Alone).IsTaken())
+      marks.push_back(mark);
+  }
+  return marks;
+}
 
 /// In UTC: the next start may be in another time zone.
 TDateTime ReadTime(std::string_view text) { return UTCToLocal(DecodeDateISO8601(text, true)); }
@@ -67,20 +98,24 @@ std::unique_ptr<TLockFile> MarkPlan(const TRecordPlaces &places, TDateTime time)
     MakeRecordFolder(places);
   } catch (const EFileError &) { // the send itself waits for the disk
   }
-  const int64_t seconds = LocalToUTC(time).Milliseconds() / 1000;
-  return std::make_unique<TLockFile>(places.Shared, PlanMark + std::to_string(seconds), TLockFile::Kind::Alone);
+  const TPlanMark mark{SecondsOf(time), ThisComputer()};
+  return std::make_unique<TLockFile>(places.Shared, mark.Name(), TLockFile::Kind::Alone);
+}
+
+TDateTime MayBeginAt(const TRecordPlaces &places, TDateTime planned, std::chrono::seconds start) {
+  const TPlanMark own{SecondsOf(planned), ThisComputer()};
+  TDateTime begin = planned;
+  for (const TPlanMark &other : PlanMarks(places))
+    if (other.Computer != own.Computer && other < own)
+      begin = std::max(begin, IncSecond(planned, other.Time + start.count() - own.Time));
+  return begin;
 }
 
 std::string TextOfOthersPlan(const TRecordPlaces &places) {
-  std::error_code ignored; // whoever sends is told
-  for (const auto &entry : std::filesystem::directory_iterator(places.Shared, ignored)) {
-    const std::string name = entry.path().filename();
-    if (!name.starts_with(PlanMark) || !TLockFile(places.Shared, name, TLockFile::Kind::Alone).IsTaken())
-      continue; // its program has ended
-    const TDateTime time = TDateTime::FromUnixTime(converttoint(name.substr(PlanMark.size())) * 1000);
-    return LocFormat("qsPlannedElsewhere", DateAndTimeInWords(UTCToLocal(time)));
-  }
-  return "";
+  const std::vector<TPlanMark> marks = PlanMarks(places);
+  if (marks.empty()) return "";
+  const TDateTime time = TDateTime::FromUnixTime(std::ranges::min(marks).Time * 1000);
+  return LocFormat("qsPlannedElsewhere", DateAndTimeInWords(UTCToLocal(time)));
 }
 
 std::string TextOfOthersSend(const TRecordPlaces &places) {

@@ -367,7 +367,7 @@ void TSendSession::WaitForTime() {
   isLoginKnown_ = false;
   TryLogin();
   clock_.disconnect();
-  connect(&clock_, &QTimer::timeout, this, [this] {
+  connect(&clock_, &QTimer::timeout, this, [this, begin = TDateTime()]() mutable {
     const TDateTime now = TDateTime::Now();
     if (now < Scheduled()) {
       view_.TimeLeft = RemainingTime(LocalToUTC(now), LocalToUTC(Scheduled()));
@@ -378,6 +378,13 @@ void TSendSession::WaitForTime() {
     view_.TimeLeft.clear();
     if (StateOfFolder(session_.Campaign) == FolderState::Away) { // the send leaves when its disk or share is back
       view_.Mail.Action = LocFormat("qsFolderAway", session_.Campaign.Name());
+      emit ProgressChanged();
+      return;
+    }
+    if (!begin)
+      begin = order_.IsTest() ? Scheduled() : MayBeginAt(session_.Campaign.RecordPlaces(), Scheduled(), OthersStart);
+    if (now < begin) {
+      view_.Mail.Action = Loc("qsSendAwaitsOthers");
       emit ProgressChanged();
       return;
     }

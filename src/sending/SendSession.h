@@ -59,6 +59,8 @@ public:
   std::chrono::seconds LaterPause{300};
   /// How long a send looks whether others who wrote just now go on.
   std::chrono::seconds OthersPatience{30};
+  /// How much later than that of another computer a planned send begins.
+  std::chrono::seconds OthersStart{120};
   /// How long a planned send looks for its server before it asks.
   std::chrono::seconds ServerPatience{600};
   /// How often it is looked who has said no meanwhile, to a run and to the platform.

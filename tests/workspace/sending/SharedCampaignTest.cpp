@@ -300,6 +300,28 @@ TEST_F(SharedCampaign, WhoSendsWhatAColleagueHasPlannedIsAskedAndTheColleagueHea
   EXPECT_THAT(campaign().History.ToText(), Not(HasSubstr("Nobody has received")));
 }
 
+/// It brings the mark of his plan, but no lock.
+TEST_F(SharedCampaign, WhatAColleagueHasPlannedIsKnownOverAToolThatCopiesTheFolder) {
+  MakeList(1);
+  const TRecordPlaces places = campaign().RecordPlaces();
+  MakeRecordFolder(places);
+  const auto markOf = [&](TDateTime time) {
+    return places.Shared + ".planned-" + std::to_string(LocalToUTC(time).Milliseconds() / 1000) + "-0";
+  };
+  const TDateTime time = IncSecond(TDateTime::Now(), 3);
+  const std::string mark = markOf(time), former = markOf(IncMinute(time, -60));
+  WriteFile(mark, "");
+  WriteFile(former, "");
+  for (int i = 0; i < 2; ++i) EXPECT_THAT(TextOfOthersPlan(places), HasSubstr("already scheduled elsewhere"));
+  EXPECT_TRUE(FileExists(mark));
+  EXPECT_FALSE(FileExists(former)) << "it has passed";
+  workspace->Sending.OthersStart = std::chrono::seconds(2);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(false, time), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("already scheduled elsewhere")));
+  EXPECT_GE(TDateTime::Now(), IncSecond(time, 1)) << "neither would see that the other has begun";
+}
+
 /// A colleague calls off his own send to them, or says that somebody in doubt shall get it again.
 TEST_F(SharedCampaign, WhoIsFreedWhileTheChecklistIsOpenWaitsForTheNextSend) {
   workspace->Program.CheckList = 1;
