@@ -57,8 +57,8 @@ TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp,
   client_.LongestPause = std::max(client_.RetryPause, std::min(client_.LongestPause, 5 * client_.RetryPause));
   if (!plan_.IsTest) client_.Patience = plan_.Patience;
   client_.RefusalPatience = plan_.RefusalPatience;
-  client_.OnAway = [this](const std::string &text) {
-    ShowAction(text);
+  client_.OnAway = [this](const std::string &text, MendAt) {
+    if (!stopped_) ShowAction(text.empty() ? sends_ : text);
     KeepPlace();
   };
 }
@@ -335,7 +335,7 @@ void TMailRun::Build(const TBatch &batch) {
 
 void TMailRun::Send(TBatch &batch) {
   Build(batch);
-  ShowAction(batch.size() == 1 ? Loc("qsSend") : LocFormat("qsSends", batch.size()));
+  ShowAction(sends_ = batch.size() == 1 ? Loc("qsSend") : LocFormat("qsSends", batch.size()));
   std::vector<TDelivery> deliveries;
   for (const TLetter &letter : batch) deliveries.push_back({letter.Address});
   try {

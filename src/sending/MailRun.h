@@ -172,6 +172,7 @@ private:
   bool isChoosy_ = false;                          // the server puts people off, and takes others
   int sincePause_ = 0;
   bool hasDelivered_ = false;
+  std::string sends_; // what people read while the present messages leave
   MendAt mendAt_ = MendAt::Nowhere;
   std::atomic<bool> hasFoundRelay_ = false;
   bool pauseAsked_ = false; // under the mutex

@@ -423,9 +423,16 @@ void TSendSession::FindServer() {
   view_.Mail.Action = LocFormat("qsSmtpConnects", smtp.Server);
   emit ProgressChanged();
   search_ = session_.Jobs.Start<TServerSearch>(
-      [smtp, isKnown = isLoginKnown_ && IsAlone() && smtp == plannedSender_, patience = ServerPatience,
+      [this, smtp, isKnown = isLoginKnown_ && IsAlone() && smtp == plannedSender_, patience = ServerPatience,
        pause = RetryPause](TJob &job, TServerSearch &result) {
-        result = FindMailServer(smtp, isKnown, patience, pause, job.Stop());
+        result = FindMailServer(smtp, isKnown, patience, pause, job.Stop(),
+                                [this, &job](const std::string &text, MendAt place) {
+                                  job.Tell([this, text, place] {
+                                    mendAt_ = place; // who gives up now is led there
+                                    view_.Mail.Action = text;
+                                    emit ProgressChanged();
+                                  });
+                                });
       },
       {.OnEnd = [this](TServerSearch &result) {
         if (stage_ == SendStage::Waiting) ServerFound(result);

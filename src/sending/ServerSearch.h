@@ -3,6 +3,7 @@
 #include "message/SmtpSetup.h"
 #include "sending/smtp/ServerAnswer.h"
 #include <chrono>
+#include <functional>
 #include <stop_token>
 #include <string>
 
@@ -13,6 +14,7 @@ struct TServerSearch {
 };
 
 /// Blocks until the server answers, for `patience` at most. One that `isKnown` to take this login may refuse it for a while;
-/// else another try could lock the account.
+/// else another try could lock the account. Meanwhile `onAway` is told what is wrong, on this thread: see TSPAM::OnAway.
 TServerSearch FindMailServer(const TSmtpSetup &smtp, bool isKnown, std::chrono::seconds patience,
-                             std::chrono::milliseconds pause, const std::stop_token &stop);
+                             std::chrono::milliseconds pause, const std::stop_token &stop,
+                             const std::function<void(const std::string &text, MendAt place)> &onAway);

@@ -371,21 +371,27 @@ TSPAM::TReply TSPAM::Connect() {
   return greeting;
 }
 
+MendAt PlaceOfFailure(const std::exception &error) {
+  if (const auto *refusal = dynamic_cast<const ESpamError *>(&error)) return refusal->Place;
+  return dynamic_cast<const EPortError *>(&error) ? MendAt::Port : MendAt::Server;
+}
+
 void TSPAM::OpenSession() {
   const auto end = TLineSocket::TClock::now() + RefusalPatience;
   for (;;) {
     std::string refusal;
+    MendAt place = MendAt::Nowhere;
     try {
       return TryToOpen();
     } catch (const EFinalRefusal &error) {
       if (stopping_ || TLineSocket::TClock::now() >= end) throw;
       refusal = error.what();
+      place = error.Place;
     }
     CloseSession();
     for (int left = RefusalPauses; left > 0; --left) {
-      if (OnAway)
-        OnAway(TellRetry(lastWords_.empty() ? refusal : lastWords_,
-                         std::chrono::ceil<std::chrono::seconds>(left * RetryPause).count()));
+      const auto seconds = std::chrono::ceil<std::chrono::seconds>(left * RetryPause).count();
+      TellAway(refusal + "\r\n" + LocFormat("qsSmtpTriesAgain", static_cast<int>(seconds)), place);
       socket_.Pause(RetryPause);
     }
   }
@@ -430,10 +436,17 @@ bool TSPAM::EnsureSession() {
   if (!isSpent && socket_.IsQuiet()) return false;
   CloseSession();
   SetWaiting(true);
+  if (!hasServed_) TellAway(LocFormat("qsSmtpConnects", host_));
   OpenSession();
   SetWaiting(false);
   hasServed_ = true;
+  if (isToldAway_) TellAway("");
   return true;
+}
+
+void TSPAM::TellAway(const std::string &text, MendAt place) {
+  isToldAway_ = !text.empty();
+  if (OnAway) OnAway(text, place);
 }
 
 void TSPAM::LeaveOut(std::vector<TDelivery> &deliveries) const {
@@ -733,9 +746,9 @@ bool TSPAM::PauseBeforeTry() {
   for (int i = 1; i < failures_ && pause < longest; ++i) pause = std::min(4 * pause, longest);
   try {
     SetWaiting(failures_ > 0);
-    if (failures_ > 1 && OnAway && (hasServed_ || !lastWords_.empty()))
-      OnAway(lastWords_.empty() ? LocFormat("qsSmtpAway", host_)
-                                : TellRetry(lastWords_, std::chrono::ceil<std::chrono::seconds>(pause).count()));
+    if (failures_ > 1 && (hasServed_ || !lastWords_.empty()))
+      TellAway(lastWords_.empty() ? LocFormat("qsSmtpAway", host_)
+                                  : TellRetry(lastWords_, std::chrono::ceil<std::chrono::seconds>(pause).count()));
     if (failures_ > 0) socket_.Pause(pause);
   } catch (const ESocketError &) {
     return false;
@@ -766,9 +779,7 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
       if (PutOffInRow - putOffBefore >= MostFailedInRow) PutOffRest(deliveries);
     } catch (const std::exception &error) {
       lastError = error.what();
-      const auto *refusal = dynamic_cast<const ESpamError *>(&error);
-      const bool isPort = dynamic_cast<const EPortError *>(&error);
-      place = refusal ? refusal->Place : hasServed_ ? MendAt::Nowhere : isPort ? MendAt::Port : MendAt::Server;
+      place = hasServed_ && !dynamic_cast<const ESpamError *>(&error) ? MendAt::Nowhere : PlaceOfFailure(error);
       isAway_ = saidLater_ || dynamic_cast<const ESocketError *>(&error);
       if (keptBack_) keptBackBy = std::current_exception();
       isOver = keptBack_ || dynamic_cast<const EFinalRefusal *>(&error);

@@ -25,6 +25,7 @@
 #include "sending/smtp/LineSocket.h"
 #include "sending/smtp/ServerAnswer.h"
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -74,6 +75,9 @@ TSmtpSetup FitOwnServer(TSmtpSetup setup);
 /// A port behind a server's name wins over that of the settings: takes it from there. 0 without one.
 int TakePort(std::string &server);
 
+/// Where people mend that no session could be opened with a server that has never served.
+MendAt PlaceOfFailure(const std::exception &error);
+
 /// The SMTP client.
 class TSPAM {
 public:
@@ -121,8 +125,9 @@ public:
   /// taken it, or certainly hasn't, or its answer is lost. It must not throw.
   enum class Verdict { Taken, NotTaken, Unknown };
   std::function<void(Verdict verdict)> OnVerdict;
-  /// Told before each pause in which a server that is away may come back, with a text for the person.
-  std::function<void(const std::string &text)> OnAway;
+  /// Told before each pause in which a server that is away may come back, with a text for the person, and where he can mend
+  /// it; also while it is looked for the first time. Without a text once it is there.
+  std::function<void(const std::string &text, MendAt place)> OnAway;
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
@@ -202,6 +207,7 @@ private:
   void Conclude(Verdict verdict);
   void PutOffRest(std::vector<TDelivery> &deliveries);
   void SetWaiting(bool isWaiting);
+  void TellAway(const std::string &text, MendAt place = MendAt::Nowhere);
   /// Ends the session.
   [[noreturn]] void Refuse(AnswerTo step, const TReply &reply);
   std::string Told(const TServerAnswer &answer) const { return answer.Text(setup_.Authentification); }
@@ -229,6 +235,7 @@ private:
   int failures_ = 0;             // of the server, in a row
   TLineSocket::TClock::time_point failsSince_;
   bool hasServed_ = false; // a session was opened once
+  bool isToldAway_ = false;
   std::optional<bool> beginsEncrypted_;
   bool saidLater_ = false; // the server, by the reply that failed last
   bool isAway_ = false;    // it did so, or there was no connection

@@ -2095,6 +2095,41 @@ TEST_F(SendSession, APlannedSendTriesALoginAgainThatHasWorked) {
   EXPECT_EQ(logins, 5);
 }
 
+/// Whoever sits before it needn't wait until the program gives up.
+TEST_F(SendSession, APlannedSendTellsAtOnceWhatItsServerRefuses) {
+  MakeList(1);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Authentification = true;
+    settings.Smtp.UserName = settings.Smtp.Password = "shop";
+  });
+  std::atomic<int> logins = 0;
+  server.OnLogin = [&](const std::string &) { return ++logins > 1 ? "535 5.7.8 Error: authentication failed" : ""; };
+  workspace->Sending.RetryPause = std::chrono::seconds(1);
+  std::string told;
+  QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
+    const std::string &action = workspace->Sending.View().Mail.Action;
+    if (!told.empty() || !action.starts_with(Loc("qsSmtpAuthError"))) return;
+    told = action;
+    QTimer::singleShot(0, &workspace->Sending, &TSendSession::Abort);
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), Loc("qsSendScheduledAborted"));
+  EXPECT_THAT(told, HasSubstr("Trying again in 60 seconds"));
+  EXPECT_THAT(windows.Places, ElementsAre(SendPlace::SendProperties)) << "where the password is";
+}
+
+TEST_F(SendSession, WhileNoServerAnswersItIsLookedFor) {
+  MakeList(1);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Port = 1; });
+  workspace->Sending.RetryPause = std::chrono::milliseconds(200);
+  std::set<std::string> told;
+  QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged,
+                   [&] { told.insert(workspace->Sending.View().Mail.Action); });
+  EXPECT_THAT(Send(), HasSubstr("Usually the right port is 465 or 587"));
+  EXPECT_THAT(told, Contains(LocFormat("qsSmtpConnects", "localhost")));
+  EXPECT_THAT(told, Not(Contains(Loc("qsSend"))));
+  EXPECT_THAT(windows.Places, ElementsAre(SendPlace::SendProperties));
+}
+
 /// The computer goes off before anybody comes.
 enum class Stops { Login, Sender, Sleep };
 struct TUnreadEnd : SendSession, testing::WithParamInterface<Stops> {};
