@@ -1,5 +1,6 @@
 #include "sending/PlannedSend.h"
 #include "base/Errors.h"
+#include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "message/HeaderFolding.h"
@@ -103,8 +104,11 @@ std::unique_ptr<TLockFile> MarkPlan(const TRecordPlaces &places, TDateTime time)
 }
 
 TDateTime MayBeginAt(const TRecordPlaces &places, TDateTime planned, std::chrono::seconds start) {
+  constexpr int64_t awake = 30; // seconds
   const TPlanMark own{SecondsOf(planned), ThisComputer()};
-  TDateTime begin = planned;
+  const TDateTime now = TDateTime::Now();
+  const bool hasSlept = now > IncSecond(planned, awake) && MayMeetColleagues(places);
+  TDateTime begin = hasSlept ? IncSecond(now, start.count()) : planned;
   for (const TPlanMark &other : PlanMarks(places))
     if (other.Computer != own.Computer && other < own)
       begin = std::max(begin, IncSecond(planned, other.Time + start.count() - own.Time));

@@ -381,15 +381,20 @@ void TSendSession::WaitForTime() {
       emit ProgressChanged();
       return;
     }
-    if (!begin)
+    if (!begin) {
+      clock_.stop();
+      const bool mayLeave = MayLeaveLate();
+      if (stage_ != SendStage::Waiting) return; // stopped meanwhile
+      if (!mayLeave) return CancelPlan();
       begin = order_.IsTest() ? Scheduled() : MayBeginAt(session_.Campaign.RecordPlaces(), Scheduled(), OthersStart);
+      clock_.start(ClockInterval);
+    }
     if (now < begin) {
       view_.Mail.Action = Loc("qsSendAwaitsOthers");
       emit ProgressChanged();
       return;
     }
     clock_.stop();
-    if (!MayLeaveLate()) return CancelPlan();
     FindServer();
   });
   clock_.start(ClockInterval);

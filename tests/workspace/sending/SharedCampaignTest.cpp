@@ -2,6 +2,7 @@
 // delete it, save another text or other people. Nobody gets the message twice, nobody is left out, and their work stays.
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListChange.h"
 #include "recipients/PastedRows.h"
@@ -320,6 +321,20 @@ TEST_F(SharedCampaign, WhatAColleagueHasPlannedIsKnownOverAToolThatCopiesTheFold
   EXPECT_EQ(Send(false, time), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("already scheduled elsewhere")));
   EXPECT_GE(TDateTime::Now(), IncSecond(time, 1)) << "neither would see that the other has begun";
+}
+
+/// The tool brings what others have sent some moments after it.
+TEST_F(SharedCampaign, AMachineThatWakesAfterItsTimeFirstHearsOfItsColleagues) {
+  const TRecordPlaces places = campaign().RecordPlaces();
+  const std::chrono::seconds start(120);
+  const TDateTime now = TDateTime::Now(), slept = IncMinute(now, -2);
+  EXPECT_EQ(MayBeginAt(places, slept, start), slept) << "there are none";
+  { const TSendRecord send(places, ""); }
+  for (const std::string &file : GetFiles(places.Shared, "*.sent"))
+    WriteFile(file, Replace(ReadFile(file), ThisComputer(), "another-computer"));
+  KnowComputersOf(places);
+  EXPECT_GE(MayBeginAt(places, slept, start), IncSecond(now, start.count()));
+  EXPECT_EQ(MayBeginAt(places, now, start), now);
 }
 
 /// A colleague calls off his own send to them, or says that somebody in doubt shall get it again.
