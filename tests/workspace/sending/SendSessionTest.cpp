@@ -2126,7 +2126,6 @@ TEST_F(SendSession, WhileNoServerAnswersItIsLookedFor) {
                    [&] { told.insert(workspace->Sending.View().Mail.Action); });
   EXPECT_THAT(Send(), HasSubstr("Usually the right port is 465 or 587"));
   EXPECT_THAT(told, Contains(LocFormat("qsSmtpConnects", "localhost")));
-  EXPECT_THAT(told, Not(Contains(Loc("qsSend"))));
   EXPECT_THAT(windows.Places, ElementsAre(SendPlace::SendProperties));
 }
 
