@@ -7,6 +7,7 @@
 #include "shared/ValueForms.h"
 #include <algorithm>
 #include <atomic>
+#include <cstdint>
 #include <memory>
 
 struct TCompiledReferences::TRule {
@@ -48,13 +49,23 @@ TRegExpr::TProgram PatternOrNone(const std::string &pattern) {
   }
 }
 
-int CellsOfFirstRow(std::string_view html) {
-  int cells = 0;
+/// Tables within its cells have columns of their own.
+int64_t ColumnsOfFirstRow(std::string_view html) {
+  int64_t columns = 0;
+  int depth = 0;
   for (const THtmlToken &token : HtmlTokens(html)) {
-    if (token.Kind == HtmlTokenKind::ClosingTag && token.Name == "tr") break;
-    cells += token.Kind == HtmlTokenKind::OpeningTag && (token.Name == "td" || token.Name == "th");
+    const bool opens = token.Kind == HtmlTokenKind::OpeningTag;
+    if (token.Name == "table") depth += opens ? 1 : -1;
+    if (depth > 0) continue;
+    if (!opens && token.Name == "tr") break;
+    if (!opens || !IsOneOf(token.Name, {"td", "th"})) continue;
+    const std::string_view tag = html.substr(token.From, token.To - token.From);
+    int64_t span = 1;
+    for (const THtmlAttribute &a : HtmlAttributes(tag))
+      if (a.Name == "colspan") span = converttoint(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom), 1);
+    columns += std::clamp<int64_t>(span, 1, 1000); // as browsers do
   }
-  return cells;
+  return columns;
 }
 
 /// Some people read a row of a table or a point of a list there: what others read has to be one, too, as they may be plain words.
@@ -64,8 +75,8 @@ void FrameAsOne(TReference &reference) {
   const auto row = std::ranges::find_if(reference.Contents, isRow);
   const bool arePoints = std::ranges::any_of(reference.Contents, isPoint);
   if (row == reference.Contents.end() && !arePoints) return;
-  const std::string begin =
-                        arePoints ? "<li>" : "<tr><td colspan=\"" + std::to_string(CellsOfFirstRow(row->Text)) + "\">",
+  const std::string begin = arePoints ? "<li>"
+                                      : "<tr><td colspan=\"" + std::to_string(ColumnsOfFirstRow(row->Text)) + "\">",
                     end = arePoints ? "</li>" : "</td></tr>";
   for (TContenu &content : reference.Contents)
     if (!TrimView(content.Text).empty() && !isRow(content) && !isPoint(content))

@@ -4,6 +4,8 @@
 #include "message/HtmlTokens.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cstdint>
+#include <limits>
 #include <optional>
 #include <utility>
 
@@ -67,7 +69,23 @@ private:
     for (size_t i = first; i < places_.size(); ++i) places_[i].IsInLine = saysMore || isInParagraph;
   }
 
+  /// Without a row that shares a cell with others these would move to other columns.
+  void CountSharedRows(const THtmlToken &token) {
+    if (token.Name == "table") sharedRows_.push_back(0);
+    if (sharedRows_.empty()) return;
+    int64_t &left = sharedRows_.back();
+    if (token.Name == "tr") left = std::max<int64_t>(left - 1, 0);
+    if (!IsOneOf(token.Name, {"td", "th"})) return;
+    const std::string_view tag = html_.substr(token.From, token.To - token.From);
+    for (const THtmlAttribute &a : HtmlAttributes(tag))
+      if (a.Name == "rowspan") {
+        const int64_t rows = converttoint(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom), 1);
+        if (rows != 1) left = std::max(left, rows == 0 ? std::numeric_limits<int64_t>::max() : rows);
+      }
+  }
+
   void Open(const THtmlToken &token) {
+    CountSharedRows(token);
     open_.push_back({token.Name, token.From, others_, places_.size()});
     if (IsOneOf(token.Name, {"body", "p", "div", "td", "th", "li"})) line_ = token.To;
   }
@@ -90,6 +108,8 @@ private:
     const TOpen element = *found;
     open_.resize(open_.size() - 1 - static_cast<size_t>(found - open_.rbegin()));
     if (!isWhole) ++others_; // tags within it have no end: it can't be taken out
+    if (element.Name == "table" && !sharedRows_.empty()) sharedRows_.pop_back();
+    if (element.Name == "tr" && !sharedRows_.empty() && sharedRows_.back() > 0) return;
     if (element.Others == others_ && places_.size() == element.Places + 1 && GoesWithText(element.Name)) {
       places_.back().From = element.From;
       places_.back().To = token.To;
@@ -100,8 +120,9 @@ private:
   const std::function<bool(std::string_view)> &isText_;
   std::vector<TPlaceOfText> places_;
   std::vector<TOpen> open_;
-  size_t line_ = 0;   // where it begins
-  size_t others_ = 0; // texts, pictures ... so far
+  std::vector<int64_t> sharedRows_; // of each open table: this row and those below it that a cell stands in
+  size_t line_ = 0;                 // where it begins
+  size_t others_ = 0;               // texts, pictures ... so far
 };
 
 } // namespace
@@ -110,24 +131,49 @@ std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::functi
   return TPlaceFinder(html, isText).Find();
 }
 
-std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText) {
+std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText,
+                                       const std::function<bool(std::string_view)> &needsRoom,
+                                       const std::function<bool(std::string_view)> &isParagraph) {
+  constexpr std::string_view point = "- ";
   std::vector<TPlaceOfText> places;
   bool isBehindEmpty = true;
   for (size_t at = 0; at < text.size();) {
     const auto behindLine = [&](size_t from) { return std::min(text.find('\n', from), text.size() - 1) + 1; };
+    const auto isBlank = [&](size_t from, size_t to) { return TrimView(text.substr(from, to - from)).empty(); };
     const size_t end = behindLine(at);
-    const std::string_view line = TrimView(text.substr(at, end - at));
-    const bool isField = line.size() > 2 && line.find_first_of("{}", 1) == line.size() - 1 && line.front() == '{' &&
-                         line.back() == '}' && isText(line.substr(1, line.size() - 2));
+    size_t begin = std::min(text.find_first_not_of(' ', at), end); // of the words
+    if (text.substr(begin, point.size()) == point) begin += point.size();
+    const std::string newLine = "\r\n" + std::string(begin - at, ' ');
     size_t next = end;
-    if (isField) {
-      const size_t from = text.find('{', at), behind = end < text.size() ? behindLine(end) : end;
-      if (isBehindEmpty && TrimView(text.substr(end, behind - end)).empty()) next = behind;
-      places.push_back({from, next, from, from + line.size(), false});
-    } else isBehindEmpty = line.empty();
+    bool isAlone = false;
+    const std::string_view toEnd = text.substr(0, end);
+    for (size_t from = toEnd.find('{', at); from != toEnd.npos && !isAlone; from = toEnd.find('{', from + 1)) {
+      const size_t to = toEnd.find_first_of("{}", from + 1);
+      if (to == toEnd.npos || text[to] != '}') continue;
+      const std::string_view field = text.substr(from + 1, to - from - 1);
+      if (!isText(field)) continue;
+      const bool isFirst = isBlank(begin, from), isLast = isBlank(to + 1, end);
+      isAlone = isFirst && isLast;
+      if (isAlone) {
+        const size_t behind = end < text.size() ? behindLine(end) : end;
+        const bool isBeforeEmpty = isBlank(end, behind);
+        if (isBehindEmpty && isBeforeEmpty) next = behind;
+        places.push_back({at, next, from, to + 1, false});
+        if (isBehindEmpty && !isBeforeEmpty && isParagraph(field)) places.back().LineBehind = "\r\n";
+      } else if (needsRoom(field))
+        places.push_back({from, to + 1, from, to + 1, true, isFirst ? "" : newLine, isLast ? "" : newLine});
+    }
+    if (!isAlone) isBehindEmpty = isBlank(at, end);
     at = next;
   }
   return places;
+}
+
+std::string Indented(std::string text, std::string_view before) {
+  const size_t indent = before.size() - (before.rfind('\n') + 1);
+  if (indent == 0) return text;
+  const std::string line = "\r\n" + std::string(indent, ' ');
+  return Replace(Replace(text, "\r\n", line), line + "\r\n", "\r\n\r\n");
 }
 
 /// Where such an element begins, browsers end the paragraph around it.
@@ -137,6 +183,14 @@ static bool HasRoomOfItsOwn(const THtmlToken &token) {
 }
 
 bool HasMoreThanLines(std::string_view html) { return std::ranges::any_of(HtmlTokens(html), HasRoomOfItsOwn); }
+
+bool IsParagraph(std::string_view html) {
+  const std::vector<THtmlToken> tokens = HtmlTokens(html);
+  const auto isTag = [](const THtmlToken &token) { return token.Kind == HtmlTokenKind::OpeningTag; };
+  const auto first = std::ranges::find_if(tokens, isTag);
+  return first != tokens.end() && IsBlankText(html.substr(0, first->From)) &&
+         (first->Name == "p" || (HasRoomOfItsOwn(*first) && !IsOneOf(first->Name, {"tr", "li"})));
+}
 
 /// The tag of a box that looks like the paragraph.
 static std::string AsBox(std::string_view paragraph) {

@@ -9,19 +9,27 @@
 struct TPlaceOfText {
   size_t From, To; // the field, with the elements that hold nothing else
   size_t FieldFrom, FieldTo;
-  bool IsInLine; // paragraphs of its own would tear that apart
+  bool IsInLine;                                // paragraphs of its own would tear that apart
+  std::string LineBefore = {}, LineBehind = {}; // what else holds it apart from its neighbours, in a plain text
 };
 
 /// In their order. `isText` tells whether a field, without its braces, is such a text.
 std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::function<bool(std::string_view)> &isText);
 
-/// The same in a plain text: one that has a line to itself takes that along, and the empty line behind it.
-std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText);
+/// The same in a plain text: one that has a line to itself takes that along, with the mark of a list, and the empty line behind
+/// it. One that `needsRoom` (HasMoreThanLines) gets lines of its own, and an empty one behind it when it `isParagraph`.
+std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText,
+                                       const std::function<bool(std::string_view)> &needsRoom,
+                                       const std::function<bool(std::string_view)> &isParagraph);
+/// The lines of a text stand below its first one, before which that stands.
+std::string Indented(std::string text, std::string_view before);
 
 /// Paragraphs in which such a text stands become boxes of the same look: a list would end them, and the rest of the text would
 /// lose their look. `needsRoom` tells whether a field, without its braces, is one (HasMoreThanLines).
 std::string WithRoomForTexts(std::string html, const std::function<bool(std::string_view)> &needsRoom);
 bool HasMoreThanLines(std::string_view html);
+/// It begins with a paragraph, a table or a list; rows and points don't.
+bool IsParagraph(std::string_view html);
 
 /// Paragraphs become lines. What has more than those stays as it is.
 std::string AsLines(std::string_view html);

@@ -214,31 +214,37 @@ std::string TTemplateContext::ContentText(const TContenu &content, TextForm form
   if (form == TextForm::Plain) text = WithWholeAddresses(WithPlainLinks(std::move(text), Campaign), Campaign);
   if (openPlaces_.empty() || !openPlaces_.back() || TrimView(text).empty()) return text;
   const TPlace &place = places_[*openPlaces_.back()];
-  return place.Before + (place.IsInLine ? AsLines(text) : text) + place.Behind;
+  if (form == TextForm::Plain) text = Indented(std::move(text), place.Before);
+  else if (place.IsInLine) text = AsLines(text);
+  return place.Before + text + place.Behind;
 }
 
 std::string TTemplateContext::WithPlaces(std::string text, TextForm form) {
   if (KeepHiddenReferences || form == TextForm::Header) return text; // they are seen there
   const auto isText = [this](std::string_view field) { return References.IsRef(DecodeEntities(field)) >= 0; };
-  std::map<int, bool> known;
-  const auto needsRoom = [&](std::string_view field) {
-    const int reference = References.IsRef(DecodeEntities(field));
-    const auto [needs, isNew] = known.emplace(reference, false);
-    if (isNew && reference >= 0)
-      needs->second = std::ranges::any_of(References.Reference(reference).Contents,
-                                          [](const TContenu &content) { return HasMoreThanLines(content.Text); });
-    return needs->second;
+  std::map<std::pair<int, bool (*)(std::string_view)>, bool> known;
+  const auto oneOf = [&](bool (*isSuch)(std::string_view)) {
+    return [&, isSuch](std::string_view field) {
+      const int reference = References.IsRef(DecodeEntities(field));
+      const auto [is, isNew] = known.emplace(std::pair(reference, isSuch), false);
+      if (isNew && reference >= 0)
+        is->second = std::ranges::any_of(References.Reference(reference).Contents,
+                                         [&](const TContenu &content) { return isSuch(content.Text); });
+      return is->second;
+    };
   };
+  const auto needsRoom = oneOf(HasMoreThanLines);
   if (form == TextForm::Html) text = WithRoomForTexts(std::move(text), needsRoom);
   std::string page;
   size_t done = 0;
-  const auto places = form == TextForm::Html ? PlacesOfTexts(text, isText) : LinesOfTexts(text, isText);
+  const auto places =
+      form == TextForm::Html ? PlacesOfTexts(text, isText) : LinesOfTexts(text, isText, needsRoom, oneOf(IsParagraph));
   for (const TPlaceOfText &place : places) {
     page.append(text, done, place.From - done);
     page += std::string{'{', PlaceMark} + std::to_string(places_.size()) + PlaceMark;
     page.append(text, place.FieldFrom + 1, place.FieldTo - place.FieldFrom - 1);
-    places_.push_back({text.substr(place.From, place.FieldFrom - place.From),
-                       text.substr(place.FieldTo, place.To - place.FieldTo), place.IsInLine});
+    places_.push_back({text.substr(place.From, place.FieldFrom - place.From) + place.LineBefore,
+                       place.LineBehind + text.substr(place.FieldTo, place.To - place.FieldTo), place.IsInLine});
     done = place.To;
   }
   return page.append(text, done);

@@ -273,8 +273,10 @@ private:
   void AddFields(std::string_view source) {
     while (std::ranges::any_of(source, IsInk)) {
       const size_t end = std::min(source.find('}'), source.size() - 1) + 1;
+      if (isCounted_ && !hidden_ && !lists_.empty()) Indent();
       AddText(source.substr(0, end));
       source.remove_prefix(end);
+      if (lists_.empty()) endOfLine_ = out_.size(); // it may end the table
       if (!hidden_) NewLines(1);
     }
   }
@@ -292,13 +294,16 @@ private:
   bool HasManyLengths(std::string_view list) const {
     return std::ranges::binary_search(withoutNumbers_, static_cast<size_t>(list.data() - html_.data()));
   }
-  void BeginPoint(std::string_view tag) {
+  void Indent() {
     constexpr size_t deepest = 10;
+    out_.append(2 * std::min(lists_.size() - !lists_.empty(), deepest), ' ');
+  }
+  void BeginPoint(std::string_view tag) {
     DropMark(); // a list may begin with another
     if (!out_.empty() && !out_.ends_with('\n')) NewLines(1);
     if (isTight_) JoinPoints();
     mark_ = out_.size();
-    out_.append(2 * std::min(lists_.size() - !lists_.empty(), deepest), ' ');
+    Indent();
     int64_t *number = lists_.empty() || !lists_.back().Next ? nullptr : &*lists_.back().Next;
     if (number) *number = NumberOf("value", tag, *number);
     const std::string mark = number ? Counted((*number)++, lists_.back().Count) + ". " : "- ";

@@ -4,6 +4,7 @@
 #include "engine/blocks/BlockDecode.h"
 #include "message/LinkPlaces.h"
 #include "message/ObjectCache.h"
+#include "message/TextOfHtml.h"
 #include "shared/Ciphers.h"
 #include "shared/MessageProofs.h"
 #include "shared/StoredPaths.h"
@@ -737,6 +738,30 @@ TEST(MsgBuilder, ConditionalContentsWithoutARow) {
   EXPECT_THAT(Build(campaign, Zoe), testing::EndsWith("\r\n\r\n{ref_a}"));
 }
 
+/// As if the page had been written for each of them.
+TEST(MsgBuilder, TheTextVersionHasATextForSomeWhereThePageHasIt) {
+  auto campaign = Campaign();
+  const std::vector<TRegle> isN = {{true, "Nom_0", SeekKind::Equal, "N"}};
+  const std::string rows = "<tr><td>tea</td><td>3</td></tr><tr><td>oil</td><td>5</td></tr>",
+                    points = "<ul><li>two</li><li>too</li></ul>", end = "</ul></li><li>three</li></ul><p>b</p>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"<p>a</p><table>" + rows + "{ref_a}" + rows + "</table><p>b</p>", "<tr><td>bread</td><td>4</td></tr>"},
+      {"<p>a</p><table>" + rows + "{ref_a}</table><p>b</p>", rows},
+      {"<ul><li>one<ul><li>in</li>{ref_a}" + end, "<li>two</li><li>too</li>"},
+      {"<ul><li>one<ul><li>{ref_a}</li><li>in</li>" + end, "two"},
+      {"<ul><li>one{ref_a}</li><li>three</li></ul><p>b</p>", points},
+      {"<p>a</p>{ref_a}<p>b</p>", "<p>one</p><p>two</p>"},
+      {"<p>a</p>{ref_a}<p>b</p>", "<table>" + rows + "</table>"},
+      {"<p>a</p>{ref_a}<p>b</p>", points}};
+  for (const auto &[html, text] : cases) {
+    campaign.References = std::make_shared<TReferences>(TReferences{{{"a", {{"1", text, false, isN}}}}});
+    campaign.Text = EditorHtml2Text(html, true);
+    for (const auto &[name, own] : {std::pair("N", text), {"M", ""}})
+      EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", name}),
+                  testing::EndsWith("\r\n\r\n" + EditorHtml2Text(Replace(html, "{ref_a}", own), true)));
+  }
+}
+
 TEST(MsgBuilder, ATextForSomeLeavesNothingOfItsBoxToTheOthers) {
   auto campaign = Campaign();
   campaign.HasHtml = campaign.EightBitBodies = true;
@@ -756,6 +781,9 @@ TEST(MsgBuilder, ATextForSomeLeavesNothingOfItsBoxToTheOthers) {
       {"<ul><li>x</li><li>{ref_a}</li></ul>", "Tea", "<ul><li>x</li><li>Tea</li></ul>", "<ul><li>x</li></ul>"},
       {"<table>" + row + "<tr><td bgcolor=red>{ref_a}</td><td>&nbsp;</td></tr></table>", "Tea",
        "<table>" + row + "<tr><td bgcolor=red>Tea</td><td>&nbsp;</td></tr></table>", "<table>" + row + "</table>"},
+      {"<table><tr><td rowspan=2>x</td><td>y</td></tr><tr><td>{ref_a}</td></tr>" + row + "</table>", "Tea",
+       "<table><tr><td rowspan=2>x</td><td>y</td></tr><tr><td>Tea</td></tr>" + row + "</table>",
+       "<table><tr><td rowspan=2>x</td><td>y</td></tr><tr><td></td></tr>" + row + "</table>"},
       {"<table><tr><td><p>{ref_a}</p></td><td>x</td></tr></table>", "Tea",
        "<table><tr><td><p>Tea</p></td><td>x</td></tr></table>", "<table><tr><td></td><td>x</td></tr></table>"},
       {"<p style=\"color: red\">See <b>{ref_a}</b> now</p>", "<p>this</p><ul><li>Tea</ul><p>or",

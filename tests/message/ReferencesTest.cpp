@@ -96,7 +96,11 @@ TEST(References, RulesJoinFromLeftToRight) {
 TEST(References, EachVersionOfARowIsARow) {
   const std::string row = "<tr><td>Soap</td><td>1</td></tr>", point = "<li>Soap</li>";
   const std::pair<std::string, std::string> cases[] = {
-      {row, "<tr><td colspan=\"2\">Other</td></tr>"}, {point, "<li>Other</li>"}, {"<p>Soap</p>", "Other"}};
+      {row, "<tr><td colspan=\"2\">Other</td></tr>"},
+      {"<tr><td colspan=2>Soap</td><td>1</td></tr>", "<tr><td colspan=\"3\">Other</td></tr>"},
+      {"<tr><td><table><tr><td>Soap</td><td>1</td></tr></table></td></tr>", "<tr><td colspan=\"1\">Other</td></tr>"},
+      {point, "<li>Other</li>"},
+      {"<p>Soap</p>", "Other"}};
   for (const auto &[some, others] : cases) {
     const TReferences references{
         {{"Offer", {{"A", some, false, {Rule(true, true)}}, {"B", "Other", true, {Rule(true, true)}}}}}};

@@ -774,7 +774,8 @@ TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
        "<div class=\"box\">one </div>{ref_Salem}"},
       {"<p>one two</p><p><b>three</b></p><p>four five</p>", "two", "four", "two<br><br><b>three</b><br><br>four",
        "<p>one {ref_Salem} five</p>"},
-      {"<div>one</div><div>two three</div>", "one", "two", "one<br>two", "<div>{ref_Salem} three</div>"}};
+      {"<div>one</div><div>two three</div>", "one", "two", "one<br>two", "<div>{ref_Salem} three</div>"},
+      {"<ul><li>one</li>{ref_York}</ul>", "one", "one", "<li>one</li>", "<ul>{ref_Salem}{ref_York}</ul>"}};
   for (const auto &[page, first, last, chosen, left, isMore] : cases) {
     Show(page);
     GoTo(last.c_str(), Behind);

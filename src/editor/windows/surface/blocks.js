@@ -169,7 +169,8 @@
     const outer = [...points].filter(point => !points.has(point.parentElement.closest('li'))), list = outer[0].parentNode;
     const isAll = node => range.intersectsNode(node) && chosen(node) === (node.data?.trim() ?? node.localName);
     if (outer.some(point => point.parentNode !== list) || (outer.length === 1 && !wordsIn(outer[0]).every(isAll))) return null;
-    return outer.length === list.querySelectorAll(':scope > li').length ? [list] : outer;
+    const isWhole = [...list.childNodes].every(node => outer.includes(node) || !node.textContent.trim()); // no field beside them
+    return isWhole ? [list] : outer;
   };
 
   // The engine leaves points of a list empty that have line ends between their tags, as office programs write them.
