@@ -261,6 +261,13 @@ TEST_F(TEditorTest, WhoDeletesAllThatHeSeesLeavesNothing) {
   EXPECT_EQ(Edited(), "<p style=\"color:red\">A</p>") << "where nothing is hidden the looks stay";
 }
 
+TEST_F(TEditorTest, WhoMakesAllBoldLosesNothing) {
+  const std::string hidden = "<div style=\"display: none\">before</div>";
+  Show(hidden + "<p>text</p>");
+  for (const auto key : {Qt::Key_A, Qt::Key_B, Qt::Key_I, Qt::Key_U}) Press(key, Qt::ControlModifier);
+  EXPECT_EQ(Edited(), hidden + "<p><b><i><u>text</u></i></b></p>");
+}
+
 TEST_F(TEditorTest, WhatIsTypedBesideAColumnCanBeSeen) {
   Show("<table><tr><td style=\"font-size:0\">|<div "
        "style=\"display:inline-block;font-size:15px\">one</div></td></tr></table>");

@@ -426,7 +426,7 @@
   }, true);
 
   document.addEventListener('beforeinput', event => {
-    if (event.isComposing || !event.cancelable) return;
+    if (event.isComposing || !event.cancelable || /^(format|history)/.test(event.inputType)) return;
     if (/^insert(Paragraph|LineBreak)$/.test(event.inputType) && goOnBehindChosen()) return event.preventDefault();
     const deletes = event.inputType.startsWith('delete');
     if (emptyIfAll(!deletes) && deletes) return event.preventDefault();
