@@ -23,6 +23,7 @@
 #include <algorithm>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -63,11 +64,11 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
                                                                     : "qsEditorWithoutPictures"));
     });
   });
-  editor_->OnTold("rowsForSome", [this](const QJsonValue &value) {
-    PostOnce(this, "rows for some", [this, fields = value.toString().toStdString()] {
-      workspace_.Ask.Tell(LocFormat("qsRowsForSome", fields));
+  for (const auto &[kind, text] : {std::pair("rowsForSome", "qsRowsForSome"), {"lettersForSome", "qsLettersForSome"}})
+    editor_->OnTold(kind, [this, kind, text](const QJsonValue &value) {
+      PostOnce(this, kind,
+               [this, text, fields = value.toString().toStdString()] { workspace_.Ask.Tell(LocFormat(text, fields)); });
     });
-  });
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
   connect(editor_, &Editor::PasteWanted, this,

@@ -722,6 +722,58 @@ TEST_F(TEditorTest, BesideAFieldThatIsARowCommandsMeanThatRow) {
   }
 }
 
+TEST_F(TEditorTest, BesideAFieldThatIsARowOneGoesOnBelow) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string table = "<table><tr><td>tea</td><td>3</td></tr>{ref_Salem}</table>";
+  for (const auto key : {Qt::Key_Return, Qt::Key_Tab}) {
+    Show(table);
+    GoTo("{ref_Salem}", Behind);
+    Press(key);
+    Type("x");
+    EXPECT_THAT(Edited(), testing::MatchesRegex(".*</tr>.ref_Salem.<tr><td>x</td><td>&nbsp;</td></tr></table>"));
+    Press(Qt::Key_Tab);
+    Press(Qt::Key_Backtab, Qt::ShiftModifier);
+    Press(Qt::Key_Backtab, Qt::ShiftModifier);
+    Type("4");
+    EXPECT_THAT(Edited(), testing::StartsWith("<table><tr><td>tea</td><td>4</td></tr>{ref_Salem}"));
+  }
+}
+
+/// The engine refuses to change it.
+TEST_F(TEditorTest, ASelectionThatBeginsInAFieldsRowGoesWhole) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string page = "<table><tr><td>tea</td></tr>{ref_Salem}<tr><td>oil</td></tr></table><p>one two</p>";
+  for (const auto &[way, left] :
+       {std::pair(0, u"tea\u00a0two"), {1, u"tea\u00a0two"}, {2, u"teax two"}, {3, u"teax two"}}) {
+    Show(page);
+    GoTo("one", Behind);
+    Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+    GoTo("{ref_Salem}");
+    Eval("getSelection().extend(...last)");
+    if (way == 0) Press(Qt::Key_Delete);
+    if (way == 1) editor.ClearSelection();
+    if (way == 2) Type("x");
+    if (way == 3) editor.SetSelText("x");
+    EXPECT_EQ(Eval("document.body.textContent.trim()").toString(), left);
+    editor.Undo();
+    EXPECT_EQ(Edited(), page);
+  }
+}
+
+TEST_F(TEditorTest, PointsForSomeStayBetweenTheOthers) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string list = "<ul><li>one</li>{ref_Salem}<li>two</li>{ref_York}</ul>";
+  for (const auto &run :
+       {&Editor::ToggleBullets, &Editor::ToggleNumbering, &Editor::IncreaseIndentation, &Editor::DecreaseIndentation})
+    for (const char *point : {"one", "{ref_Salem}", "two", "{ref_York}"}) {
+      Show(list);
+      GoTo(point, Behind);
+      (editor.*run)();
+      EXPECT_EQ(Eval("document.body.textContent").toString(), "one{ref_Salem}two{ref_York}") << Edited();
+      EXPECT_TRUE(point[0] != '{' || Edited() == list) << Edited();
+    }
+}
+
 TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
   struct TCase {
     const char *first, *last;

@@ -234,6 +234,12 @@ TEST_F(MessagePage, ColumnsThatRowsForSomeHoldAreNamed) {
   Run("Colonne2");
   EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > 0; }));
   EXPECT_EQ(ask.Asked, std::vector{LocFormat("qsRowsForSome", "{ref_Salem}")});
+  ask.Asked.clear();
+  Editor().SetFontHTMLSize(5);
+  Editor().SelectAll();
+  Editor().SetFontHTMLSize(6);
+  EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > 0; }));
+  EXPECT_EQ(ask.Asked, std::vector{LocFormat("qsLettersForSome", "{ref_Salem}")});
 }
 
 TEST_F(MessagePage, AMessageOfTooManyTablesWithinEachOtherSaysSo) {

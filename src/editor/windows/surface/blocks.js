@@ -16,7 +16,7 @@
   function paragraphOf(node) {
     const block = blockOf(node);
     if (isParagraph(block) && ![...block.children].some(isBlock)) return block;
-    if (node === block) return null;
+    if (node === block || /^(ul|ol)$/.test(block.localName)) return null; // a field that stands for points
     while (node.parentNode !== block) node = node.parentNode;
     const ends = n => !n || isBlock(n) || n.nodeName === 'BR';
     const line = [node];
@@ -97,7 +97,7 @@
   function splitAfter(item) {
     const list = item.parentNode, rest = [];
     for (let n = item.nextSibling; n; n = n.nextSibling) rest.push(n);
-    if (rest.some(n => n.nodeType === 1)) {
+    if (rest.some(n => n.nodeType === 1 || n.textContent.trim())) {
       const other = list.cloneNode(false);
       other.removeAttribute('id');
       other.append(...rest);
@@ -116,7 +116,7 @@
       list.after(...item.childNodes);
       item.remove();
     } else list.after(rename(item, 'div'));
-    if (!list.querySelector('li')) list.remove();
+    if (!list.querySelector('li') && !list.textContent.trim()) list.remove();
   }
 
   const toggle = name => () => editor.step(() => {
@@ -132,7 +132,7 @@
 
   function deeper(item) {
     const before = item.previousElementSibling;
-    if (!before) return;
+    if (!before || textBetween(before, item)) return;
     const list = before.lastElementChild?.localName === item.parentNode.localName
       ? before.lastElementChild : document.createElement(item.parentNode.localName);
     before.append(list);

@@ -175,7 +175,8 @@
     const inside = (n, end) => n.nodeType === 3
       ? range.isPointInRange(n, end ? n.data.trimEnd().length : n.length - n.data.trimStart().length)
       : range.isPointInRange(n.parentNode, [...n.parentNode.childNodes].indexOf(n) + (end ? 1 : 0));
-    if (!first || !inside(first, false) || !inside(last, true) || (replaces && seen.length === leaves.length)) return false;
+    if (!first || !inside(first, false) || !inside(last, true) || (replaces && seen.length === leaves.length))
+      return editor.removeFirstField(), false;
     emptyPage();
     return true;
   }
@@ -491,6 +492,7 @@
     rememberHeadings();
     run(name, value);
     keepHeadings();
+    if (!name.startsWith('justify')) editor.tellKeptLetters();
   });
   const formats = {formatBold: 'bold', formatItalic: 'italic', formatUnderline: 'underline'}; // keys of the engine
   document.addEventListener('beforeinput', event => {

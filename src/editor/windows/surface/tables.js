@@ -18,15 +18,29 @@
     const rows = [...row.closest('table').rows], at = rows.indexOf(row), isOther = other => !isField(other);
     return rows.slice(0, at).findLast(isOther) || rows.slice(at).find(isOther);
   };
+  const rowOfSelection = end => {
+    const node = document.getSelection().rangeCount && document.getSelection().getRangeAt(0)[end];
+    return node && (node.nodeType === 1 ? node : node.parentElement).closest('.' + FieldClass);
+  };
+  // The engine would change nothing where the selection begins in a field's row.
+  editor.removeFirstField = () => {
+    const row = rowOfSelection('startContainer');
+    if (row && row !== rowOfSelection('endContainer')) row.remove();
+  };
   editor.removeField = () => {
-    const row = around('.' + FieldClass), beside = row && editor.rowBeside(row);
-    if (!row) return false;
+    const row = around('.' + FieldClass), beside = row && editor.rowBeside(row), end = rowOfSelection('endContainer');
+    if (!row || (rowOfSelection('startContainer') && end !== row)) return false;
     row.remove();
     if (beside) document.getSelection().selectAllChildren([...beside.cells].at(-1)), document.getSelection().collapseToEnd();
     return true;
   };
   document.addEventListener('keydown', event => {
-    if (/^(Delete|Backspace)$/.test(event.key) && editor.step(editor.removeField)) event.preventDefault();
+    const deletes = /^(Delete|Backspace)$/.test(event.key), first = rowOfSelection('startContainer');
+    const writes = event.key.length === 1 && !event.ctrlKey && !event.altKey;
+    if (first && first !== rowOfSelection('endContainer') && (deletes || writes))
+      deletes ? editor.commands.ClearSelection() : editor.commands.SetSelText(event.key);
+    else if (!deletes || !editor.step(editor.removeField)) return;
+    event.preventDefault();
   });
   // Elsewhere it would be no row.
   document.addEventListener('dragstart', event => {
@@ -34,10 +48,16 @@
     if (at && isInField(at.nodeType === 1 ? at : at.parentElement)) event.preventDefault();
   });
   // Its cells aren't here: with other columns around them they would stand under wrong headings, or go out unseen.
-  const holdsCells = rows => {
+  const tellFields = (kind, rows) => {
     const fields = [...rows].filter(isField).map(row => row.textContent.trim());
-    if (fields.length) editor.tell('rowsForSome', fields.join(', '));
+    if (fields.length) editor.tell(kind, fields.join(', '));
     return fields.length > 0;
+  };
+  const holdsCells = rows => tellFields('rowsForSome', rows);
+  // Nor do its words take over the letters that are chosen here.
+  editor.tellKeptLetters = () => {
+    const selection = document.getSelection();
+    if (!selection.isCollapsed) tellFields('lettersForSome', [...fieldRows].filter(row => selection.containsNode(row, true)));
   };
   // Other words that came into it make it a row like others.
   editor.mendFields = () => {
@@ -111,6 +131,11 @@
     if (!model) (table.tBodies[0] || table).append(row);
     else if (r < 0) model.before(row);
     else model.after(row);
+    return row;
+  }
+  function insertRowBelowField(table) {
+    const field = around('.' + FieldClass), beside = editor.rowBeside(field);
+    if (beside) field.after(insertRow(table, beside.rowIndex < field.rowIndex ? rowsOf(table).indexOf(beside) : -1));
   }
 
   function insertColumn(table, c) { // right of that column
@@ -178,8 +203,10 @@
     const {all, rows, columns} = selectedArea();
     const [into, ...others] = all, table = into.closest('table');
     if (holdsCells([...table.rows].slice(into.parentNode.rowIndex, others.at(-1).parentNode.rowIndex))) return;
+    const isEmpty = cell => !cell.textContent.trim() && !cell.querySelector('img');
     for (const cell of others) {
-      if (cell.textContent.trim() || cell.querySelector('img')) into.append(document.createElement('br'), ...cell.childNodes);
+      if (isEmpty(into)) into.replaceChildren(...cell.childNodes);
+      else if (!isEmpty(cell)) into.append(document.createElement('br'), ...cell.childNodes);
       cell.remove();
     }
     span(into, 'colspan', columns);
@@ -211,12 +238,20 @@
     const cell = editor.cell();
     if (event.key !== 'Tab' || event.ctrlKey || event.altKey || !cell || isLayout(cell.closest('table'))) return;
     event.preventDefault();
-    const table = cell.closest('table'), next = () => {
-      const cells = rowsOf(table).flatMap(row => [...row.cells]);
-      return cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)];
+    const table = cell.closest('table'), isOwn = other => !isInField(other), next = () => {
+      const cells = [...table.rows].flatMap(row => [...row.cells]), at = cells.indexOf(cell);
+      return event.shiftKey ? cells.slice(0, at).findLast(isOwn) : cells.slice(at + 1).find(isOwn);
     };
     if (!next() && !event.shiftKey) editor.commands.TableInsertRow();
     if (next()) document.getSelection().selectAllChildren(next());
+  });
+  // Nobody writes in a field's row: one goes on below it.
+  document.addEventListener('keydown', event => {
+    const field = event.key === 'Enter' && around('.' + FieldClass);
+    if (!field) return;
+    event.preventDefault();
+    editor.commands.TableInsertRow();
+    document.getSelection().selectAllChildren(field.nextElementSibling?.cells[0] || field.cells[0]);
   });
 
   const onTable = (run, onField = () => {}) => () => {
@@ -234,7 +269,7 @@
     while (width() > columns && width() > 1) deleteColumn(table, width() - 1);
   };
   Object.assign(editor.commands ||= {}, {
-    TableInsertRow: onTable((table, at) => insertRow(table, at.r)),
+    TableInsertRow: onTable((table, at) => insertRow(table, at.r), insertRowBelowField),
     TableInsertColumn: onCells((table, at) => insertColumn(table, at.c)),
     TableInsertCell: onCells((table, at, cell) => cell.after(emptyCell(cell))),
     TableDeleteRow: onTable((table, at) => (deleteRow(table, at.r), deleteUnused(table)), editor.removeField),
