@@ -2,6 +2,7 @@
 #include "base/Utf8.h"
 #include "engine/regex/RegExpr.h"
 #include "message/HtmlTokens.h"
+#include "message/PlacesOfTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include "shared/ValueForms.h"
@@ -70,8 +71,8 @@ int64_t ColumnsOfFirstRow(std::string_view html) {
 
 /// Some people read a row of a table or a point of a list there: what others read has to be one, too, as they may be plain words.
 void FrameAsOne(TReference &reference) {
-  const auto isRow = [](const TContenu &content) { return BeginsNoCase(content.Text, "<tr"); };
-  const auto isPoint = [](const TContenu &content) { return BeginsNoCase(content.Text, "<li"); };
+  const auto isRow = [](const TContenu &content) { return IsRow(content.Text); };
+  const auto isPoint = [](const TContenu &content) { return IsPoint(content.Text); };
   const auto row = std::ranges::find_if(reference.Contents, isRow);
   const bool arePoints = std::ranges::any_of(reference.Contents, isPoint);
   if (row == reference.Contents.end() && !arePoints) return;

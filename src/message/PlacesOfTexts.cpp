@@ -44,6 +44,7 @@ public:
   }
 
 private:
+  static constexpr size_t Deepest = 300; // no page nests deeper on purpose
   struct TOpen {
     std::string Name;
     size_t From, Others, Places; // what came before it
@@ -66,7 +67,20 @@ private:
     saysMore |= !IsBlankText(text.substr(at));
     others_ += saysMore;
     const bool isInParagraph = !open_.empty() && open_.back().Name == "p";
-    for (size_t i = first; i < places_.size(); ++i) places_[i].IsInLine = saysMore || isInParagraph;
+    for (size_t i = first; i < places_.size(); ++i) {
+      places_[i].IsInLine = saysMore || isInParagraph;
+      places_[i].Around = Around();
+    }
+  }
+
+  TextAround Around() const {
+    const size_t last = open_.size() - std::min(open_.size(), Deepest);
+    for (size_t i = open_.size(); i-- > last;) {
+      if (IsOneOf(open_[i].Name, {"table", "thead", "tbody", "tfoot", "tr"})) return TextAround::Rows;
+      if (IsOneOf(open_[i].Name, {"ul", "ol"})) return TextAround::Points;
+      if (IsOneOf(open_[i].Name, {"td", "th", "li"})) break;
+    }
+    return TextAround::Words;
   }
 
   /// Without a row that shares a cell with others these would move to other columns.
@@ -100,8 +114,7 @@ private:
   }
 
   void Close(const THtmlToken &token) {
-    constexpr size_t deepest = 300; // no page nests deeper on purpose
-    const auto end = open_.rend() - static_cast<std::ptrdiff_t>(open_.size() - std::min(open_.size(), deepest));
+    const auto end = open_.rend() - static_cast<std::ptrdiff_t>(open_.size() - std::min(open_.size(), Deepest));
     const auto found = std::find_if(open_.rbegin(), end, [&](const TOpen &open) { return open.Name == token.Name; });
     if (found == end) return;
     const bool isWhole = found == open_.rbegin();
@@ -129,6 +142,19 @@ private:
 
 std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::function<bool(std::string_view)> &isText) {
   return TPlaceFinder(html, isText).Find();
+}
+
+static bool BeginsWithTag(std::string_view html, std::string_view tag) {
+  html = TrimView(html);
+  return BeginsNoCase(html, tag) && html.substr(tag.size()).find_first_of("> \t\r\n") == 0;
+}
+bool IsRow(std::string_view html) { return BeginsWithTag(html, "<tr"); }
+bool IsPoint(std::string_view html) { return BeginsWithTag(html, "<li"); }
+
+std::string WithFrame(std::string html, TextAround around) {
+  if (IsRow(html) && around != TextAround::Rows) return "<table>" + html + "</table>";
+  if (IsPoint(html) && around != TextAround::Points) return "<ul>" + html + "</ul>";
+  return html;
 }
 
 std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText,

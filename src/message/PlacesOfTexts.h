@@ -6,15 +6,23 @@
 #include <string_view>
 #include <vector>
 
+enum class TextAround { Words, Rows, Points }; // between which a text stands
+
 struct TPlaceOfText {
   size_t From, To; // the field, with the elements that hold nothing else
   size_t FieldFrom, FieldTo;
   bool IsInLine;                                // paragraphs of its own would tear that apart
   std::string LineBefore = {}, LineBehind = {}; // what else holds it apart from its neighbours, in a plain text
+  TextAround Around = TextAround::Words;
 };
 
 /// In their order. `isText` tells whether a field, without its braces, is such a text.
 std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::function<bool(std::string_view)> &isText);
+
+bool IsRow(std::string_view html);
+bool IsPoint(std::string_view html);
+/// Rows and points that stand elsewhere, as somebody has used their text once more, are a table or a list there.
+std::string WithFrame(std::string html, TextAround around);
 
 /// The same in a plain text: one that has a line to itself takes that along, with the mark of a list, and the empty line behind
 /// it. One that `needsRoom` (HasMoreThanLines) gets lines of its own, and an empty one behind it when it `isParagraph`.

@@ -215,7 +215,7 @@ std::string TTemplateContext::ContentText(const TContenu &content, TextForm form
   if (openPlaces_.empty() || !openPlaces_.back() || TrimView(text).empty()) return text;
   const TPlace &place = places_[*openPlaces_.back()];
   if (form == TextForm::Plain) text = Indented(std::move(text), place.Before);
-  else if (place.IsInLine) text = AsLines(text);
+  else text = WithFrame(place.IsInLine ? AsLines(text) : std::move(text), place.Around);
   return place.Before + text + place.Behind;
 }
 
@@ -244,7 +244,8 @@ std::string TTemplateContext::WithPlaces(std::string text, TextForm form) {
     page += std::string{'{', PlaceMark} + std::to_string(places_.size()) + PlaceMark;
     page.append(text, place.FieldFrom + 1, place.FieldTo - place.FieldFrom - 1);
     places_.push_back({text.substr(place.From, place.FieldFrom - place.From) + place.LineBefore,
-                       place.LineBehind + text.substr(place.FieldTo, place.To - place.FieldTo), place.IsInLine});
+                       place.LineBehind + text.substr(place.FieldTo, place.To - place.FieldTo), place.IsInLine,
+                       place.Around});
     done = place.To;
   }
   return page.append(text, done);

@@ -6,6 +6,7 @@
 #include "message/HtmlForSending.h"
 #include "message/MergeFields.h"
 #include "message/MessageSnapshot.h"
+#include "message/PlacesOfTexts.h"
 #include "message/QuotedPrintable.h"
 #include "shared/Charsets.h"
 #include <map>
@@ -95,6 +96,7 @@ private:
   struct TPlace {
     std::string Before, Behind;
     bool IsInLine;
+    TextAround Around;
   };
   std::vector<TPlace> places_;
   std::optional<size_t> nextPlace_; // of the field that is read

@@ -790,6 +790,11 @@ TEST(MsgBuilder, ATextForSomeLeavesNothingOfItsBoxToTheOthers) {
        "<div style=\"margin-top:1em;margin-bottom:1em;color: red\">See <b><p>this</p><ul><li>Tea</ul><p>or</b> "
        "now</div>",
        "<div style=\"margin-top:1em;margin-bottom:1em;color: red\">See  now</div>"},
+      {"x<div>{ref_a}</div>", row, "x<div><table>" + row + "</table></div>", "x"},
+      {"<p>See {ref_a}</p>", "<li>x</li>",
+       "<div style=\"margin-top:1em;margin-bottom:1em\">See <ul><li>x</li></ul></div>",
+       "<div style=\"margin-top:1em;margin-bottom:1em\">See </div>"},
+      {"<ul><b>{ref_a}</b></ul>", "<li>x</li>", "<ul><b><li>x</li></b></ul>", ""},
       {"x<table>{ref_a}</table>", row, "x<table>" + row + "</table>", "x"},
       {"<p>{ref_a}<img src=\"https://a.fr/a.png\"></p>", "Tea", "<p>Tea<img src=\"https://a.fr/a.png\"></p>",
        "<p><img src=\"https://a.fr/a.png\"></p>"},
