@@ -157,6 +157,18 @@ std::string WithFrame(std::string html, TextAround around) {
   return html;
 }
 
+std::string WithoutFrame(std::string html) {
+  const std::vector<THtmlToken> tokens = HtmlTokens(html);
+  const auto isFrame = [&](const THtmlToken &token) {
+    const std::string_view source = std::string_view(html).substr(token.From, token.To - token.From);
+    return token.Kind == HtmlTokenKind::Text ? IsBlankText(source) : IsOneOf(token.Name, {"table", "tbody", "ul"});
+  };
+  const auto begin = std::ranges::find_if_not(tokens, isFrame);
+  if (begin == tokens.end() || !IsOneOf(begin->Name, {"tr", "li"})) return html;
+  const auto end = std::find_if_not(tokens.rbegin(), tokens.rend(), isFrame);
+  return end->Name == begin->Name ? html.substr(begin->From, end->To - begin->From) : html;
+}
+
 std::vector<TPlaceOfText> LinesOfTexts(std::string_view text, const std::function<bool(std::string_view)> &isText,
                                        const std::function<bool(std::string_view)> &needsRoom,
                                        const std::function<bool(std::string_view)> &isParagraph) {

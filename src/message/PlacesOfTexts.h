@@ -23,6 +23,8 @@ bool IsRow(std::string_view html);
 bool IsPoint(std::string_view html);
 /// Rows and points that stand elsewhere, as somebody has used their text once more, are a table or a list there.
 std::string WithFrame(std::string html, TextAround around);
+/// The rows or points again. What has more than these stays as it is.
+std::string WithoutFrame(std::string html);
 
 /// The same in a plain text: one that has a line to itself takes that along, with the mark of a list, and the empty line behind
 /// it. One that `needsRoom` (HasMoreThanLines) gets lines of its own, and an empty one behind it when it `isParagraph`.

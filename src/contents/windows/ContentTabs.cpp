@@ -12,6 +12,7 @@
 #include "editor/windows/FontBox.h"
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
+#include "message/PlacesOfTexts.h"
 #include "message/TextOfHtml.h"
 #include "message/WrittenAddresses.h"
 #include "recipients/Recipients.h"
@@ -43,9 +44,12 @@ class TContentTabs::THeldText : public TEditedText {
 public:
   THeldText(std::shared_ptr<TTexts> texts, std::string TTexts::*text, std::string folder, const TCampaign *ofCampaign)
       : texts_(std::move(texts)), text_(text), folder_(std::move(folder)), campaign_(ofCampaign) {}
-  std::string Get() const override { return campaign_ ? WithShownEnds((*texts_).*text_) : (*texts_).*text_; }
+  std::string Get() const override {
+    return campaign_ ? WithFrame(WithShownEnds((*texts_).*text_), TextAround::Words) : (*texts_).*text_;
+  }
   void Set(const std::string &text) override {
-    const std::string part = campaign_                ? WithPlainEnds(PartOfPage(text))
+    const bool isFramed = IsRow((*texts_).*text_) || IsPoint((*texts_).*text_);
+    const std::string part = campaign_ ? WithPlainEnds(isFramed ? WithoutFrame(PartOfPage(text)) : PartOfPage(text))
                              : text_ == &TTexts::html ? PartOfPage(text)
                                                       : text;
     (*texts_).*text_ = campaign_ ? Replace(Replace(part, "¤", ""), "\x1F", "") : part;

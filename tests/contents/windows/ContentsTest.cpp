@@ -14,6 +14,7 @@
 #include "editor/windows/MessagePage.h"
 #include "editor/windows/SourceView.h"
 #include "sending/SendSession.h"
+#include "shared/Strings.h"
 #include "support/CutOff.h"
 #include "support/MailServer.h"
 #include "support/Person.h"
@@ -350,6 +351,23 @@ TEST_F(Contents, BlanksAtTheEndsOfATextStay) {
     tabs.Commands().Action("TBXPaste")->trigger();
     EXPECT_TRUE(WaitUntil([&] { return tabs.Html().find("near") != std::string::npos; }));
     EXPECT_EQ(tabs.Html(), isHtml ? "<b>&nbsp;near {City}</b>" : " near {City}");
+  }
+}
+
+/// They stand between others of the message.
+TEST_F(Contents, RowsAndPointsStayWhatTheyAre) {
+  TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
+  tabs.show();
+  tabs.Pages().SetActivePage("tsWysiwyg");
+  Editor &editor = tabs.Design().Editor();
+  for (const std::string row : {"<tr><td>tea</td><td>3</td></tr>", "<li>tea</li><li>3</li>"}) {
+    tabs.Show(row);
+    ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
+    EXPECT_EQ(tabs.Html(), row);
+    editor.SelectAll();
+    editor.ToggleBold();
+    EXPECT_TRUE(WaitUntil([&] { return tabs.Html() != row; }));
+    EXPECT_EQ(tabs.Html(), Replace(Replace(row, "tea", "<b>tea</b>"), "3", "<b>3</b>"));
   }
 }
 
