@@ -25,6 +25,7 @@
 #include <gmock/gmock.h>
 #include <map>
 #include <random>
+#include <set>
 #include <sstream>
 
 namespace {
@@ -249,6 +250,24 @@ TEST_F(MessagePage, AMessageOfTooManyTablesWithinEachOtherSaysSo) {
   page->ShowTab("tsWysiwyg");
   EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > 0; }, 60000));
   EXPECT_EQ(ask.Asked[0], Loc("qsEditorTooDeep"));
+}
+
+TEST_F(MessagePage, EachEntryOfItsMenusHasALetterOfItsOwn) {
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    LoadLanguage();
+    TMessagePage translated(workspace);
+    std::vector<QMenu *> menus = translated.Menus();
+    for (const char *name : {"Tableau1", "Insrer1"}) menus.push_back(translated.findChild<QMenu *>(name));
+    for (const QMenu *menu : menus) {
+      std::set<QKeySequence> letters;
+      for (const QAction *entry : menu->actions()) {
+        if (entry->isSeparator() || entry->text().isEmpty()) continue; // other rooms bring some
+        const QKeySequence letter = QKeySequence::mnemonic(entry->text());
+        EXPECT_TRUE(!letter.isEmpty() && letters.insert(letter).second) << language << entry->text().toStdString();
+      }
+    }
+  }
 }
 
 /// A person who writes, pastes, takes back, changes the tab and saves in any order, while the page breaks down now and then.
