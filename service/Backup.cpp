@@ -31,6 +31,7 @@ namespace {
 
 constexpr std::string_view database = "Service.db", sessions = "Sessions";
 constexpr std::string_view workFolder = "Backup", restoredFolder = "Restored", setAsidePrefix = "Before ";
+constexpr std::string_view replacedFolder = "Replaced"; // gets its lasting name once all is in place
 
 /// Where a disk keeps what it has repaired: nobody but root reads it.
 constexpr std::string_view ofTheDisk = "lost+found";
@@ -43,6 +44,7 @@ bool IsLeftOut(const std::string &name) {
                                           std::string_view("Previews"),
                                           workFolder,
                                           restoredFolder,
+                                          replacedFolder,
                                           ofTheDisk,
                                           problemFile,
                                           sessions};
@@ -180,23 +182,43 @@ private:
   bool isDone_ = false;
 };
 
-/// Nothing is deleted: who restores by mistake has lost nothing.
-std::string SetAside(const std::string &data, TMoves &moves) {
-  std::string aside = data + std::string(setAsidePrefix) + FormatDateTime("yyyy-mm-dd hh.nn.ss", TDateTime::Now());
-  while (DirectoryExists(aside)) aside += "+";
-  aside += "/";
+std::vector<fs::path> PathsIn(const fs::path &folder) {
+  std::vector<fs::path> paths;
+  for (const auto &entry : fs::directory_iterator(folder)) paths.push_back(entry.path());
+  return paths;
+}
+
+/// A restore that was killed while it moved files has changed nothing.
+void PutBack(const std::string &data) {
+  const fs::path replaced = data + std::string(replacedFolder);
+  if (!fs::exists(replaced)) return;
+  for (const fs::path &path : PathsIn(replaced)) {
+    fs::remove_all(data / path.filename());
+    fs::rename(path, data / path.filename());
+  }
+  fs::remove(replaced);
+}
+
+/// False when there was nothing.
+bool SetAside(const std::string &data, TMoves &moves) {
+  const std::string aside = data + std::string(replacedFolder) + "/";
   bool hasData = false;
-  std::vector<fs::path> present;
-  for (const auto &entry : fs::directory_iterator(data)) present.push_back(entry.path());
-  for (const fs::path &path : present) {
+  for (const fs::path &path : PathsIn(data)) {
     const std::string name = path.filename().string();
     if (name == "lock" || name == restoredFolder || name == ofTheDisk || name.starts_with(setAsidePrefix)) continue;
     if (!std::exchange(hasData, true)) ForcePath(aside);
     moves.Move(path, aside + name);
   }
-  if (!hasData) return "";
-  GiveToService(data, aside);
-  return aside;
+  if (hasData) GiveToService(data, aside);
+  return hasData;
+}
+
+/// Nothing is deleted: who restores by mistake has lost nothing.
+std::string KeepReplaced(const std::string &data) {
+  std::string aside = data + std::string(setAsidePrefix) + FormatDateTime("yyyy-mm-dd hh.nn.ss", TDateTime::Now());
+  while (DirectoryExists(aside)) aside += "+";
+  fs::rename(data + std::string(replacedFolder), aside);
+  return aside + "/";
 }
 
 /// What the service has learned since the backup, when its last database still lies there: hits, and who said no. It may be of
@@ -291,6 +313,8 @@ void TakeLater(TDatabase &restored, const std::string &data, const std::string &
       if (goesOn && now.LastSession >= 0) {
         TakeOpen(restored, data, fresh);
         TakeFormerLives(restored, "later");
+        if (restored.Prepare("SELECT 1 FROM pragma_table_info('clock', 'later') WHERE name = 'isSure'").Run())
+          restored.Execute("UPDATE main.clock SET isSure = (SELECT isSure FROM later.clock)");
       }
     }
     transaction.Commit();
@@ -439,10 +463,17 @@ void BackUp(const std::string &data, const std::string &file) {
   DeleteFile(data + std::string(problemFile));
 }
 
+void UndoHalfRestore(const std::string &data) {
+  if (!DirectoryExists(data + std::string(replacedFolder))) return;
+  const TDataFolderLock lock(data);
+  PutBack(data);
+}
+
 TRestoredService Restore(const std::string &data, const std::string &file) {
   ForcePath(data);
   const TDataFolderLock lock(data);
   GiveToService(data, data + "lock"); // also when nothing comes of it
+  PutBack(data);
   const TWorkFolder fresh(data + std::string(restoredFolder) + "/");
   ExtractArchive(file, fresh.Path(),
                  {.maxBytes = std::numeric_limits<int64_t>::max(), .maxFiles = std::numeric_limits<int64_t>::max()});
@@ -454,7 +485,6 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
     Migrate(older);
     const TReached before = ReachedBy(older);
     BeginNewLife(older, std::time(nullptr));
-    TSessionStore(fresh.Path()).AskForOpen(std::time(nullptr));
     TakeLater(older, data, fresh.Path(), before, result);
     result.KnowsKey = TakeKeys(older, data, fresh.Path());
     const std::string secret = fresh.Path() + "secret";
@@ -466,10 +496,9 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   GiveToService(data, fresh.Path());
   sync(); // what is put in place outlives a power failure
   TMoves moves;
-  result.SetAside = SetAside(data, moves);
-  std::vector<fs::path> names;
-  for (const auto &entry : fs::directory_iterator(fresh.Path())) names.push_back(entry.path().filename());
-  for (const fs::path &name : names) moves.Move(fs::path(fresh.Path()) / name, fs::path(data) / name);
+  const bool hadData = SetAside(data, moves);
+  for (const fs::path &path : PathsIn(fresh.Path())) moves.Move(path, data / path.filename());
+  if (hadData) result.SetAside = KeepReplaced(data);
   moves.Commit();
   SyncFolder(data);
   return result;

@@ -25,3 +25,5 @@ struct TRestoredService {
 };
 /// While no service runs there. Throws ETovarelle; the data are then as they were.
 TRestoredService Restore(const std::string &data, const std::string &file);
+/// Before a service starts: the data are as they were when a restore was killed on its way.
+void UndoHalfRestore(const std::string &data);

@@ -29,7 +29,8 @@ int64_t StartOfMachine(int64_t now) {
 void AskForRestored(TDatabase &database, int64_t until) {
   database
       .Prepare("UPDATE sessions SET stage = 7, isLate = 0, asked = unixepoch() WHERE awaitsOthers AND start <= ? AND "
-               "created <= (SELECT began FROM life) AND (stage = 2 OR (stage = 7 AND isLate))")
+               "created <= (SELECT began FROM life) AND (stage = 2 OR (stage = 7 AND isLate)) AND "
+               "NOT (SELECT isSure FROM clock)")
       .Run(until);
 }
 
@@ -37,17 +38,19 @@ void AskForRestored(TDatabase &database, int64_t until) {
 
 void NoteRestore(TDatabase &database, int64_t now) {
   database
-      .Prepare("UPDATE clock SET boot = ?, start = ?, alone = max(?, seen, ifnull((SELECT max(max(created, since)) "
+      .Prepare("UPDATE clock SET isSure = 0, boot = ?, start = ?, alone = max(?, seen, ifnull((SELECT max(max(created, "
+               "since)) "
                "FROM sessions), 0))")
       .Run(Boot(), StartOfMachine(now), now);
 }
 
 void FollowClock(TDatabase &database) {
   const int64_t now = std::time(nullptr), start = StartOfMachine(now);
-  TStatement known = database.Prepare("SELECT boot, start, alone FROM clock");
+  TStatement known = database.Prepare("SELECT boot, start, alone, isSure FROM clock");
   known.Run();
   const std::string boot(known.Text(0));
   const int64_t move = start - known.Number(1), alone = known.Number(2);
+  const bool isSure = known.Number(3) != 0;
   known.Reset();
   const bool isSameRun = boot == Boot();
   if (isSameRun && std::abs(move) < leastMove) return;
@@ -60,15 +63,17 @@ void FollowClock(TDatabase &database) {
         .Run(move, leastDifference);
     since = std::min(now, alone + move);
   } else if (!boot.empty() && now - alone < day) since = now; // it may have been put right while the machine started
-  if (since > alone) {
+  if (since > alone && !isSure) {
     database.Prepare("UPDATE clock SET alone = ?").Run(since);
     AskForRestored(database, since);
   }
   transaction.Commit();
 }
 
-void CompareClock(TDatabase &database, int64_t theirs) {
+void CompareClock(TDatabase &database, int64_t theirs, std::string_view machine) {
   const int64_t ahead = theirs - std::time(nullptr);
+  const bool isAnother = !machine.empty() && !Boot().empty() && machine != Boot();
+  if (isAnother && std::abs(ahead) <= leastDifference) database.Execute("UPDATE clock SET isSure = 1");
   if (ahead > leastDifference) AskForRestored(database, AloneSince(database) + ahead);
 }
 

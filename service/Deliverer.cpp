@@ -72,7 +72,7 @@ struct TDeliverer::TPass {
   int failures = 0, limits = 0;            // in a row
   std::map<std::string, int> limited = {}; // the same for the people of each domain
   std::set<std::string> reached = {};      // two domains, to know that there are others
-  bool hasBegun = false, isStopped = false, hasProblem = !session.Problem.empty();
+  bool hasBegun = false, isStopped = false, isHeld = false, hasProblem = !session.Problem.empty();
   struct TRefusal {
     int64_t number;
     std::string address, reply;
@@ -213,8 +213,10 @@ void TDeliverer::DeleteForgotten(int64_t now) {
 
 TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   const TSessionFiles files(data_, session.Id);
-  if (!FileExists(files.Message()) || !FileExists(files.Recipients())) {
-    fmt::print(stderr, "Session {}: its message is lost\n", session.Id);
+  // Without the record all would get it again.
+  const bool isRecordLost = session.Delivered > 0 && !FileExists(files.Record());
+  if (isRecordLost || !FileExists(files.Message()) || !FileExists(files.Recipients())) {
+    fmt::print(stderr, "Session {}: its {} is lost\n", session.Id, isRecordLost ? "record" : "message");
     return Outcome::Broken;
   }
   const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
@@ -263,7 +265,9 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
       if (const int64_t now = std::time(nullptr); now >= nextLook) {
         store_.TakeUnsubscriptions();
         nextLook = now + secondsBetweenLooks;
+        pass.isHeld = !MayGoOn(session.Id);
       }
+      if (pass.isHeld) return;
       if (leftOut.Has(line) || IsLeftOut(session, line) || HasSaidNo(session, line)) {
         pass.record.Set(number, Delivery::LeftOut);
         continue;
@@ -280,7 +284,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   try {
     const int64_t first = tried;
     sendTo(first, session.Recipients);
-    sendTo(0, first);
+    if (!pass.isHeld) sendTo(0, first);
     if (pass.isStopped) return Outcome::Done;
     tried = 0;
     if (!thread_.get_stop_token().stop_requested()) { // else they get another try
@@ -297,6 +301,13 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     store_.AddMissed(session.Id, MissedPeople(pass.record, recipients.Pieces().front(), session.Recipients));
   const int64_t left = pass.record.Count(Delivery::Waiting) + pass.record.Count(Delivery::Tried);
   return left > 0 ? Outcome::Later : Outcome::Done;
+}
+
+/// The service may notice at any time that it was put back to an earlier day.
+bool TDeliverer::MayGoOn(const std::string &id) {
+  const std::optional<TSessionRow> session = store_.Find(id);
+  return session && (session->Stage == SessionStage::Confirmed || session->Stage == SessionStage::Sending) &&
+         !session->Waits(store_.Life());
 }
 
 /// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.

@@ -41,6 +41,7 @@ private:
   Outcome Deliver(const TSessionRow &session);
   bool AreOthersLeft(const TSessionRow &session);
   bool MayHaveMissedNoes(const TSessionRow &session) const;
+  bool MayGoOn(const std::string &id);
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   bool IsLeftOut(const TSessionRow &session, std::string_view line);
   struct TPass;

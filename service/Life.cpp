@@ -3,6 +3,7 @@
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <fmt/format.h>
+#include <limits>
 
 namespace {
 
@@ -56,12 +57,14 @@ TLife LifeOf(TDatabase &database) {
 
 void SkipNumbers(TDatabase &database, std::chrono::system_clock::time_point now) {
   const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(now.time_since_epoch()).count();
+  TTransaction transaction(database);
   database
       .Prepare(
           "INSERT INTO gaps SELECT low, high FROM (SELECT max(lastHit, ifnull((SELECT max(number) FROM saidNo), 0)) "
-          "AS low, ? AS high FROM life) WHERE high > low")
+          "AS low, ? AS high FROM life) WHERE high > low ON CONFLICT DO UPDATE SET high = excluded.high")
       .Run(CountOf(LifeOf(database).Mark) * range + int64_t{milliseconds});
   database.Execute("UPDATE life SET lastHit = max(lastHit, ifnull((SELECT max(high) FROM gaps), 0))");
+  transaction.Commit();
 }
 
 bool HasGiven(TDatabase &database, int64_t number) {
@@ -100,12 +103,26 @@ void TakeFormerLives(TDatabase &database, std::string_view schema) {
         fmt::format("INSERT INTO main.formerLives SELECT * FROM {}.formerLives WHERE true {}", schema, noteFormer));
 }
 
+/// Whatever may have left before `now` waits for an answer; what was planned for later stays so, unless the clock is behind.
+static void AskForOpen(TDatabase &database, int64_t now) {
+  // What was only announced may have come and left since: nobody knows it any more.
+  database.Execute("DELETE FROM sessions WHERE stage = 0");
+  // The program may have confirmed an upload since the backup. Before its time nobody has got it all the same.
+  const int64_t until = AloneSince(database) > now ? std::numeric_limits<int64_t>::max() : now;
+  database
+      .Prepare("UPDATE sessions SET stage = 7, isLate = start > ?1, asked = ?2 WHERE stage IN (1, 3, 7) OR (stage = 2 "
+               "AND start <= ?1)")
+      .Run(until, now);
+}
+
 void BeginNewLife(TDatabase &database, int64_t now) {
+  TTransaction transaction(database);
   NoteFormerLife(database, ReachedBy(database));
   const int64_t count = CountOf(LifeOf(database).Mark) + 1;
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
       .Run(MarkOf(count, NewSecretName()), now, count * range);
   NoteRestore(database, now);
+  AskForOpen(database, now);
   database.Execute("DELETE FROM gaps; UPDATE sessions SET isHeld = 1, awaitsOthers = 1");
   database.Prepare("UPDATE listeners SET heard = min(heard, ?)").Run(now); // the clock may have been ahead
   TStatement heard = database.Prepare("SELECT max(heard) FROM listeners");
@@ -113,9 +130,10 @@ void BeginNewLife(TDatabase &database, int64_t now) {
   const int64_t latest = heard.Number(0);
   heard.Reset();
   database.Prepare("UPDATE listeners SET isAwaited = 1 WHERE heard > ?").Run(latest - month);
-  if (latest > now - week) return;
-  database.Prepare("INSERT INTO listeners VALUES(?, ?, ?, 1) ON CONFLICT DO UPDATE SET isAwaited = 1")
-      .Run(TListener::Others, TListener().Person, latest);
+  if (latest <= now - week)
+    database.Prepare("INSERT INTO listeners VALUES(?, ?, ?, 1) ON CONFLICT DO UPDATE SET isAwaited = 1")
+        .Run(TListener::Others, TListener().Person, latest);
+  transaction.Commit();
 }
 
 void NoteListener(TDatabase &database, const TListener &listener, int64_t now) {

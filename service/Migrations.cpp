@@ -144,6 +144,11 @@ constexpr const char *migrations[] = {
   INSERT INTO clock SELECT '', 0, began, 0 FROM life;
   ALTER TABLE sessions ADD COLUMN chosen INTEGER NOT NULL DEFAULT 0;
 )",
+    // 27: whether "alone" is right whatever the clock says later: nobody sent before, or a program's clock has shown it.
+    R"(
+  ALTER TABLE clock ADD COLUMN isSure INTEGER NOT NULL DEFAULT 0;
+  UPDATE clock SET isSure = (SELECT instr(mark, '-') = 0 FROM life);
+)",
 };
 
 } // namespace

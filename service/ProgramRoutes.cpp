@@ -208,7 +208,7 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
     }
     if (fields.size() == 2 && fields[0] == "*") {
       int64_t last = converttoint(fields[1]);
-      if (knowsThisLife && store_.BeginsAnewAfter(last)) sessions_.AskForOpen(std::time(nullptr));
+      if (knowsThisLife) store_.BeginsAnewAfter(last);
       const std::string people = store_.ReadWhoSaidNo(last);
       answer += fmt::format("*\t{}\r\n{}", last, people);
     }
@@ -229,7 +229,7 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
 
 void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &response) {
   std::vector<TStore::TSaidNo> people;
-  std::string mark, former, unknown;
+  std::string mark, former, unknown, machine;
   std::vector<std::string> waiting;
   int64_t clock = 0;
   TListener listener;
@@ -239,6 +239,7 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
     if (fields[0] == "mark" && fields.size() == 2) mark = fields[1];
     if (fields[0] == "life" && fields.size() == 2) former = fields[1];
     if (fields[0] == "clock" && fields.size() == 2) clock = converttoint(fields[1]);
+    if (fields[0] == "machine" && fields.size() == 2) machine = fields[1];
     if (fields[0] == "lists" && fields.size() == 3) listener = ListenerOf(fields);
     if (fields[0] == "sent" && fields.size() == 6)
       store_.TakeRecord(fields[1], {converttoint(fields[2]), converttoint(fields[3]), converttoint(fields[4])},
@@ -253,7 +254,7 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
   }
   store_.NoteListener(listener);
   store_.TakeWhoSaidNo(people);
-  if (clock) sessions_.CompareClock(clock);
+  if (clock) sessions_.CompareClock(clock, machine);
   if (!mark.empty()) store_.EndHold(mark, waiting, listener);
   store_.RiseAbove(former); // this gives another mark
   SendText(response, "Told\r\n" + unknown);

@@ -35,6 +35,7 @@ int64_t TSessionFiles::Take(const std::string &archive) const {
   Delete();
   ExtractArchive(archive, folder_, {.masks = {"PowerMTA.eml", "!Infos.txt"}, .maxBytes = largestMessage});
   if (!FileExists(Message())) throw EBadUpload("The archive has no message");
+  SyncFolder(FolderAbove(folder_)); // its program forgets the message once it is confirmed
   TMergeMessage message(Message());
   message.ExtractRecipients(Recipients());
   const TBuiltMessage recipients = TBuiltMessage::OfFile(Recipients());
@@ -62,8 +63,11 @@ std::string TSessionFiles::NewUpload(const std::string &data) {
   return SessionsFolder(data) + std::string(uploadPrefix) + NewSecretName();
 }
 
-void TSessionFiles::DeleteUploads(const std::string &data) {
+void TSessionFiles::DeleteAllBut(const std::string &data, const std::set<std::string> &open) {
   std::error_code ignored;
-  for (const auto &entry : std::filesystem::directory_iterator(SessionsFolder(data), ignored))
-    if (entry.path().filename().string().starts_with(uploadPrefix)) std::filesystem::remove(entry.path(), ignored);
+  for (const auto &entry : std::filesystem::directory_iterator(SessionsFolder(data), ignored)) {
+    const std::string name = entry.path().filename().string();
+    if (name.starts_with(uploadPrefix) || (IsSessionId(name) && !open.contains(name)))
+      std::filesystem::remove_all(entry.path(), ignored);
+  }
 }

@@ -8,6 +8,7 @@
 // They hold people's addresses, so they go as soon as nobody needs them.
 #pragma once
 #include <cstdint>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,8 +34,8 @@ public:
 
   /// For uploads that are still arriving, in the folder of all sessions.
   static std::string NewUpload(const std::string &data);
-  /// What a former run has left behind.
-  static void DeleteUploads(const std::string &data);
+  /// What a former run has left behind, also when it was killed just as a session ended.
+  static void DeleteAllBut(const std::string &data, const std::set<std::string> &open);
 
 private:
   const std::string folder_;

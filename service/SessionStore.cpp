@@ -4,7 +4,6 @@
 #include "shared/ServiceSecret.h"
 #include <ctime>
 #include <fmt/format.h>
-#include <limits>
 
 namespace {
 
@@ -126,22 +125,10 @@ void TSessionStore::SetProblem(std::string_view id, std::string_view problem) {
   database_.Prepare("UPDATE sessions SET problem = ? WHERE id = ?").Run(problem, id);
 }
 
-void TSessionStore::AskForOpen(int64_t now) {
-  const std::lock_guard lock(mutex_);
-  // What was only announced may have come and left since: nobody knows it any more.
-  database_.Execute("DELETE FROM sessions WHERE stage = 0");
-  // The program may have confirmed an upload since the backup. Before its time nobody has got it all the same.
-  const int64_t until = ::AloneSince(database_) > now ? std::numeric_limits<int64_t>::max() : now;
-  database_
-      .Prepare("UPDATE sessions SET stage = 7, isLate = start > ?1, asked = ?2 WHERE stage IN (1, 3, 7) OR (stage = 2 "
-               "AND start <= ?1)")
-      .Run(until, now);
-}
-
-void TSessionStore::CompareClock(int64_t theirs) {
+void TSessionStore::CompareClock(int64_t theirs, std::string_view machine) {
   const std::lock_guard lock(mutex_);
   FollowClock(database_);
-  ::CompareClock(database_, theirs);
+  ::CompareClock(database_, theirs, machine);
 }
 
 int64_t TSessionStore::AloneSince() {

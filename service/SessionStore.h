@@ -75,10 +75,8 @@ public:
   void SetProblem(std::string_view id, std::string_view problem);
 
   // After a restore
-  /// Whatever may have left before `now` waits for an answer; what was planned for later stays so, unless the clock is behind.
-  void AskForOpen(int64_t now);
   /// See Clock.h.
-  void CompareClock(int64_t theirs);
+  void CompareClock(int64_t theirs, std::string_view machine = {});
   int64_t AloneSince();
   // Its answer; false when it had one
   /// Whoever isn't known to have it gets it now, or at its time, also when some programs never come back.

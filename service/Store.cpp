@@ -48,6 +48,9 @@ std::unique_ptr<TDatabase> Open(const std::string &folder) {
   auto database = std::make_unique<TDatabase>(folder + "Service.db");
   database->Execute(settings);
   Migrate(*database);
+  database->Prepare("DELETE FROM fetchedHits WHERE campaign IN (SELECT number FROM campaigns WHERE created < ?)")
+      .Run(std::time(nullptr) - reportsCount);
+  SkipNumbers(*database, std::chrono::system_clock::now());
   return database;
 }
 
@@ -73,9 +76,6 @@ TStore::TStore(const std::string &folder) : folder_(folder) {
   key.Run();
   ownKey_ = key.Text(0);
   key.Reset();
-  database_->Prepare("DELETE FROM fetchedHits WHERE campaign IN (SELECT number FROM campaigns WHERE created < ?)")
-      .Run(std::time(nullptr) - reportsCount);
-  SkipNumbers(*database_, std::chrono::system_clock::now());
   LoadCampaigns();
   writer_ = std::jthread([this](const std::stop_token &stop) { WriteBatches(stop); });
 }

@@ -32,6 +32,7 @@
 #include <iostream>
 #include <map>
 #include <optional>
+#include <set>
 #include <sys/stat.h>
 #include <termios.h>
 #include <unistd.h>
@@ -62,10 +63,13 @@ void CheckData(const TServiceSettings &settings, const std::string &settingsFile
 
 int Run(const std::string &settingsFile, bool testFaults) {
   TServiceSettings settings = TServiceSettings::FromFile(settingsFile);
+  UndoHalfRestore(settings.Data);
   CheckData(settings, settingsFile);
   TStore store(settings.Data);
   TSessionStore sessions(settings.Data);
-  TSessionFiles::DeleteUploads(settings.Data);
+  std::set<std::string> open;
+  for (const TSessionRow &session : sessions.Open()) open.insert(session.Id);
+  TSessionFiles::DeleteAllBut(settings.Data, open);
   const TPageTexts texts(AssetsFolder() + "Loc/");
   const TRecipientPages pages(texts);
   TFaults faults;

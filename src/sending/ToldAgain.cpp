@@ -1,5 +1,6 @@
 #include "sending/ToldAgain.h"
 #include "base/Files.h"
+#include "campaign/RecordFile.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListFiles.h"
@@ -31,7 +32,7 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
     if (post("/qv/ev", links).empty()) return false;
 
   std::string text = "life\t" + memory.Mark() + "\r\n" + ListenerLine(service.Blacklists);
-  text += "clock\t" + std::to_string(UTCTimeNow().Milliseconds() / 1000) + "\r\n";
+  text += "clock\t" + std::to_string(UTCTimeNow().Milliseconds() / 1000) + "\r\nmachine\t" + PresentStart() + "\r\n";
   const std::string saidNo = service.Blacklists + BesideLists::SaidNo;
   for (const std::string &line : ParseTokens(ReadFileIfExists(saidNo).value_or(""), "\r\n"))
     if (const std::string place = line.substr(line.rfind('\t') + 1); !IsPlaceOfCompany(place) && !elsewhere.Has(place))

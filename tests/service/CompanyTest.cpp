@@ -485,6 +485,10 @@ TEST(Company, ARestoredServiceDoubtsOnlyWhatItsLastDataDontTell) {
 namespace {
 
 constexpr int64_t halfAnHour = 1800;
+/// The clock has been put forward by it just now, and the restore was a moment before.
+constexpr const char *clockJumps =
+    "UPDATE clock SET start = start - 1800, alone = alone - 1800; UPDATE life SET began = began - 1800;"
+    "UPDATE sessions SET created = created - 3600, start = start - 1800";
 
 /// A backup with one campaign, planned for in a quarter of an hour.
 class TPlannedBackup {
@@ -536,14 +540,35 @@ TEST(Company, NothingLeavesTwiceWhenTheClockWasBehindAtTheRestore) {
     const TPlannedBackup backup;
     EXPECT_THAT(backup.Restore().Planned, SizeIs(1));
     TDatabase data = backup.Restored();
-    data.Execute("UPDATE clock SET start = start - 1800, alone = alone - 1800; UPDATE life SET began = began - 1800;"
-                 "UPDATE sessions SET created = created - 3600, start = start - 1800");
+    data.Execute(clockJumps);
     if (isStartedAnew) data.Execute("UPDATE clock SET boot = 'before'");
     TSessionStore sessions(backup.Data.Path());
     EXPECT_FALSE(sessions.TakeNext(now, 0));
     EXPECT_EQ(sessions.Find(backup.Id)->Stage, SessionStage::Asking);
     EXPECT_NEAR(sessions.AloneSince(), now, 5) << "what was planned for before may have left";
   }
+}
+
+TEST(Company, AClockThatJumpsAfterARestoreSaysNothingOfTheTimeBefore) {
+  const int64_t now = std::time(nullptr);
+  const std::string itself = Trim(ReadFile("/proc/sys/kernel/random/boot_id"));
+  const TTemporaryFolder backups;
+  for (const std::string &machine : {std::string("another"), itself})
+    for (const bool isRestoredAgain : {false, true}) {
+      const TPlannedBackup backup;
+      EXPECT_THAT(backup.Restore().Planned, SizeIs(1));
+      TSessionStore(backup.Data.Path()).CompareClock(now, machine);
+      if (isRestoredAgain) { // over its last data
+        BackUp(backup.Data.Path(), backups / (machine + ".zip"));
+        backup.Restored().Execute("UPDATE sessions SET since = since + 1");
+        Restore(backup.Data.Path(), backups / (machine + ".zip"));
+      }
+      backup.Restored().Execute(clockJumps);
+      TSessionStore sessions(backup.Data.Path());
+      sessions.TakeNext(0, 0);
+      EXPECT_EQ(sessions.Find(backup.Id)->Stage == SessionStage::Confirmed, machine != itself)
+          << "a program beside the service has the same clock, right or wrong";
+    }
 }
 
 TEST(Company, ACampaignKeepsItsTimeWhenTheClockIsPutRight) {
@@ -584,6 +609,54 @@ TEST(Company, AKeyThatAPowerFailureDamagedComesFromTheBackup) {
   BackUp(data, backup);
   EXPECT_FALSE(Restore(data, backup).HasKey);
   EXPECT_NO_THROW(ServiceSecret(data)) << "a new one";
+}
+
+/// The disk may be full at the second write, or the machine go down.
+TEST(Company, AServiceThatNoticesThatItWasPutBackDoesSoWhollyOrNotYet) {
+  const TTemporaryFolder folder;
+  TStore store(folder.Path());
+  TSessionStore sessions(folder.Path());
+  const std::string id = sessions.Announce(""), life = store.Life().Mark;
+  EXPECT_TRUE(sessions.Upload(id, 1, false, 1) && sessions.Confirm(id));
+  TDatabase data(folder / "Service.db");
+  const int64_t heard = int64_t{9} * 10'000'000'000'000;
+  for (const char *last :
+       {"UPDATE OF asked ON sessions", "UPDATE OF awaitsOthers ON sessions", "INSERT ON listeners"}) {
+    data.Execute(std::string("CREATE TRIGGER full BEFORE ") + last + " BEGIN SELECT RAISE(ABORT, 'full'); END");
+    EXPECT_THROW(store.BeginsAnewAfter(heard), ETovarelle) << last;
+    data.Execute("DROP TRIGGER full");
+    EXPECT_EQ(store.Life().Mark, life) << last;
+  }
+  EXPECT_TRUE(store.BeginsAnewAfter(heard));
+  EXPECT_EQ(sessions.Find(id)->Stage, SessionStage::Asking) << "it may have left";
+}
+
+TEST(Company, AServiceThatEndedInTheMiddleOfItsStartStartsAgain) {
+  const TTemporaryFolder folder;
+  TStore{folder.Path()};
+  TDatabase data(folder / "Service.db");
+  data.Execute("CREATE TRIGGER full BEFORE UPDATE OF lastHit ON life BEGIN SELECT RAISE(ABORT, 'full'); END");
+  EXPECT_THROW(TStore{folder.Path()}, ETovarelle);
+  data.Execute("DROP TRIGGER full");
+  EXPECT_NO_THROW(TStore{folder.Path()});
+}
+
+TEST(Company, ARestoreThatIsKilledOnItsWayChangesNothing) {
+  const TTemporaryFolder folder, backups;
+  const std::string data = folder.Path(), replaced = data + "Replaced/";
+  TStore(data).CreateCampaign();
+  BackUp(data, backups / "service.zip");
+  const std::string secret = ServiceSecret(data), later = TStore(data).CreateCampaign();
+  for (const bool isNewInPlace : {false, true}) {
+    ForcePath(replaced);
+    std::filesystem::rename(data + "Service.db", replaced + "Service.db");
+    if (isNewInPlace) WriteFile(data + "Service.db", "of the backup");
+    UndoHalfRestore(data);
+    EXPECT_TRUE(TStore(data).HasCampaign(later));
+    EXPECT_EQ(ServiceSecret(data), secret);
+    EXPECT_FALSE(DirectoryExists(replaced));
+  }
+  EXPECT_THAT(Restore(data, backups / "service.zip").SetAside, HasSubstr("Before "));
 }
 
 /// It was restored from a later backup first, and nobody has told it anything yet.

@@ -700,3 +700,44 @@ TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {
   EXPECT_EQ(Numbers(id).ReadString(id, "state"), "2");
   EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");
 }
+
+/// A disk that was repaired may lack a file.
+TEST_F(Platform, NobodyGetsAMessageTwiceWhenTheRecordOfItsSendIsLost) {
+  mails.OnRecipient = [](const std::string &address) { return address == "b@x.example" ? "451 later" : ""; };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  Confirm(id);
+  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "delivered") != "1"; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  service.Kill();
+  const std::string sessions = service.Data() + "Sessions/";
+  std::filesystem::remove(sessions + id + "/Delivered");
+  ForcePath(sessions + "1-5/");
+  WriteFile(sessions + "1-5/Recipients.txt", people);
+  service.Start();
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
+  EXPECT_FALSE(DirectoryExists(sessions + "1-5")) << "of one that ended just as the service was killed";
+}
+
+TEST_F(Platform, ASendStopsWhenTheServiceNoticesThatItWasPutBack) {
+  std::string list = "Email\tName\r\n";
+  constexpr int count = 200;
+  for (int i = 0; i < count; ++i) list += "r" + std::to_string(i) + "@x.example\tR\r\n";
+  mails.OnRecipient = [](const std::string &) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, count), 200);
+  Confirm(id);
+  while (mails.Reached().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  Ask(service, "/qv/unsubscribed", "life\t" + LifeMark() + "\r\n*\t90000000000000\r\n");
+  std::this_thread::sleep_for(std::chrono::seconds(6));
+  const size_t reached = mails.Reached().size();
+  EXPECT_LT(reached, count);
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_EQ(mails.Reached().size(), reached);
+  EXPECT_EQ(Numbers(id).ReadString(id, "state"), "0") << "its owner says whether it goes on";
+}
