@@ -16,7 +16,7 @@ struct TPageVisitor {
 /// Who sends the post that unsubscribes.
 enum class Confirmation : uint8_t {
   ByPerson,
-  ByPage, // at once; where scripts are off there is the button
+  ByPage, // as soon as the person moves, types or touches anything; where scripts are off there is the button
   Again,  // the same person, as it couldn't be written down
   Preview // nobody: the button shows the next page
 };
@@ -28,9 +28,12 @@ enum class WhyAsked : uint8_t {
   Late
 };
 
-/// The only script of the pages, and its SHA-256 digest, by which they allow it.
-constexpr std::string_view PageScript = "document.forms[0].submit()";
-constexpr std::string_view PageScriptDigest = "ePniVEkSivX/c7XWBGafqh8tSpiRrKiqYeqbG7N1TOE=";
+/// The only script of the pages, and its SHA-256 digest, by which they allow it. Programs that check mails run scripts, too, but
+/// nothing moves there.
+constexpr std::string_view PageScript =
+    "const form=document.forms[0];onpointermove=onpointerdown=onkeydown=onscroll=()=>{"
+    "onpointermove=onpointerdown=onkeydown=onscroll=null;form.onsubmit=()=>false;form.submit()}";
+constexpr std::string_view PageScriptDigest = "YuGioAMGu3ZgxFkuZWccoY9roqPnct8er40+x7c+cYo=";
 
 class TRecipientPages {
 public:

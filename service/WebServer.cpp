@@ -92,6 +92,10 @@ static void TakeAsText(httplib::Request &request) {
 }
 
 void TWebServer::TServer::Serve(int socket, std::string begun, bool isProgram) {
+  {
+    const std::lock_guard lock(owner_.servedMutex_);
+    owner_.served_.insert(socket);
+  }
   TClientStream client(socket, std::move(begun));
   bool goesOn = true, closed = false, refused = false;
   while (goesOn && !closed && !refused && svr_sock_ >= 0 && client.BeginRequest(idleTime)) {
@@ -102,6 +106,10 @@ void TWebServer::TServer::Serve(int socket, std::string begun, bool isProgram) {
     goesOn &= isProgram;
   }
   if (refused) client.Drain();
+  {
+    const std::lock_guard lock(owner_.servedMutex_);
+    owner_.served_.erase(socket);
+  }
   shutdown(socket, SHUT_RDWR);
   close(socket);
 }
@@ -139,6 +147,10 @@ void TWebServer::Stop() {
   if (!waiting_) return;
   waiting_.reset();
   server_.SetSocket(INVALID_SOCKET);
+  {
+    const std::lock_guard lock(servedMutex_);
+    for (const int socket : served_) shutdown(socket, SHUT_RD);
+  }
   programs_->shutdown();
   strangers_->shutdown();
 }

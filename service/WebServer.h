@@ -13,7 +13,9 @@
 #include <cstdint>
 #include <httplib.h>
 #include <memory>
+#include <mutex>
 #include <regex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,6 +38,7 @@ public:
   void Upload(const std::string &path, httplib::Server::HandlerWithContentReader handler);
   /// Begins to listen and gives the port. Throws ETovarelle when it can't.
   int Start(TListenAddress address);
+  /// Requests that are there get their answers. Nobody waits for the rest of an upload: its program tries again.
   void Stop();
 
 private:
@@ -65,4 +68,6 @@ private:
   std::unique_ptr<TWaitingRoom> waiting_;
   std::unique_ptr<httplib::ThreadPool> programs_, strangers_;
   std::atomic<int> strangersThere_ = 0;
+  std::mutex servedMutex_;
+  std::set<int> served_; // sockets
 };

@@ -707,7 +707,7 @@ TEST_F(Platform, NobodyGetsAMessageTwiceWhenTheRecordOfItsSendIsLost) {
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
   Confirm(id);
-  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "delivered") != "1"; ++i)
+  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "percent") != "50"; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
   service.Kill();
   const std::string sessions = service.Data() + "Sessions/";

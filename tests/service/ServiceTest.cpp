@@ -562,6 +562,22 @@ TEST(Service, SlowClientsHoldNoProgramUpForLong) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
+TEST(Service, EndsWithoutWaitingForAnUpload) {
+  TServicePeer service;
+  const auto program = SlowVisitors(1, service.ProgramsPort());
+  program.front()->Send(
+      "POST /submit HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer " + service.Secret() +
+      "\r\nContent-Type: multipart/form-data; boundary=x\r\nContent-Length: 1000000000\r\n\r\n--x\r\n");
+  const std::jthread trickle([&](const std::stop_token &stop) {
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+      program.front()->Send("Content-Disposition: form-data; name=\"File\"\r\n\r\n" + std::string(2000, 'x'));
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const auto start = std::chrono::steady_clock::now();
+  service.Restart();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
 TEST(Service, RefusesHeadsWithoutEnd) {
   const TServicePeer &service = Service();
   const std::string url = service.ProgramsUrl() + "/";
