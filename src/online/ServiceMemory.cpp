@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr const char *markFile = "mark", *sendsFile = "sends", *serviceFile = "service", *idsFile = "ids";
+constexpr const char *markFile = "mark", *sendsFile = "sends", *owedFile = "owed", *serviceFile = "service",
+                     *idsFile = "ids";
 
 /// It names a file.
 bool IsCampaignId(std::string_view id) {
@@ -109,6 +110,14 @@ void TServiceMemory::AddSend(const TReportedSend &send, const std::string &messa
   ForcePath(folder_);
   WriteFile(folder_ + sendsFile,
             text + fmt::format("{}\t{}\t{}\t{}\t{}\r\n", send.Record, send.Size, send.People, send.Time, message));
+}
+
+bool TServiceMemory::IsOwedSends() const { return FileExists(folder_ + owedFile); }
+
+void TServiceMemory::SetOwedSends(bool isOwed) const {
+  if (!isOwed) return void(DeleteFile(folder_ + owedFile));
+  ForcePath(folder_);
+  WriteFile(folder_ + owedFile, "");
 }
 
 std::vector<std::string> TServiceMemory::Sends() const {

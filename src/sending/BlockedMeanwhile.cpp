@@ -71,10 +71,11 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
   return look;
 }
 
-/// None while the service is the one that this program knows.
+/// None while the service is the one that this program knows, and has heard all.
 std::optional<TForgetfulService> TBlockedMeanwhile::Forgetful() const {
   const std::string &data = session_.Folders.ApplicationData();
-  if (account_.Life.empty() || account_.Life == TServiceMemory(data).Mark()) return std::nullopt;
+  const TServiceMemory memory(data);
+  if (account_.Life.empty() || (account_.Life == memory.Mark() && !memory.IsOwedSends())) return std::nullopt;
   return TForgetfulService{.Url = account_.GetUrl,
                            .Id = account_.Service,
                            .Mark = account_.Life,

@@ -185,16 +185,24 @@ void TSendReport::KeepStatisticsId(const std::string &id) {
 void TSendReport::PostStatistics(const TSendOrder &order, const TSendRun &run) {
   const int delivered = run.Progress().Counts.Delivered;
   const std::optional<TWrittenSend> written = WrittenSend(session_, order.Numbers);
+  const TServiceMemory memory(session_.Folders.ApplicationData());
+  const bool isFirstOwed = written && !memory.IsOwedSends();
   if (written) try { // a service that is restored must hear it again
-      TServiceMemory(session_.Folders.ApplicationData()).AddSend(written->Send, written->Message);
+      memory.AddSend(written->Send, written->Message);
+      memory.SetOwedSends(true);
     } catch (const EFileError &) { // the service itself is told now
     }
   const std::string form = StatisticsForm(session_, order.Numbers, delivered, run.Engine(), written);
-  statistics_ = tracking_.HttpPost(StatisticsRequest(form),
-                                   [this, folder = session_.Campaign.Folder](const TTrackingAnswer &answer) {
-                                     const auto id = ReadStatisticsAnswer(answer);
-                                     if (id && session_.Campaign.Folder == folder) KeepStatisticsId(*id);
-                                   });
+  statistics_ =
+      tracking_.HttpPost(StatisticsRequest(form),
+                         [this, memory, isFirstOwed, folder = session_.Campaign.Folder](const TTrackingAnswer &answer) {
+                           const auto id = ReadStatisticsAnswer(answer);
+                           if (id && isFirstOwed) try {
+                               memory.SetOwedSends(false);
+                             } catch (const EFileError &) { // it is told twice
+                             }
+                           if (id && session_.Campaign.Folder == folder) KeepStatisticsId(*id);
+                         });
   if (order.IsTest() || delivered == 0) return;
   sentPage_ =
       tracking_.TestUrl({.Url = LocUrl("~S") + "?prd=QV" + VersionDigits() + "&count=" + std::to_string(delivered) +

@@ -42,7 +42,8 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
     if (!elsewhere.Has(line.substr(0, line.find('\t')))) text += "session\t" + line + "\r\n";
   for (const TOpenSession &session : sessions.Items())
     if (!elsewhere.Has(session.Id)) text += "session\t" + session.Id + "\topen\r\n";
-  for (const std::string &send : memory.Sends()) text += "sent\t" + send + "\r\n";
+  const std::vector<std::string> sends = memory.Sends();
+  for (const std::string &send : sends) text += "sent\t" + send + "\r\n";
   // Who has never worked with the service has nothing to tell: others have.
   const bool knewIt =
       !memory.Mark().empty() || (elsewhere.IsEmpty() && FileExists(service.Blacklists + BesideLists::SentMessages));
@@ -51,5 +52,6 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
   if (answer.empty() || answer.front() != "Told") return false;
   unknown.assign(answer.begin() + 1, answer.end());
   memory.SetMark(service.Mark);
+  if (memory.Sends() == sends) memory.SetOwedSends(false);
   return true;
 }

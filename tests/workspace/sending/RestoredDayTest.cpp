@@ -252,6 +252,13 @@ protected:
     const size_t asked = office.ask.Text.rfind("wait for your answer");
     return asked != std::string::npos && office.ask.Text.find(">" + campaign + "<", asked) != std::string::npos;
   }
+  /// How many people the service knows to have the open campaign of the first office.
+  int ReachedByFirst() const {
+    const std::string question = "/qv/account?KindOfRequest=2&record=" + offices[0]->w->Campaign.Id,
+                      answer = DecodeURLBase64(::Ask(service, question), false);
+    const size_t at = answer.find("|RecordPeople=");
+    return at == answer.npos ? 0 : std::stoi(answer.substr(at + 14));
+  }
   int Chance(int below) { return std::uniform_int_distribution(0, below - 1)(chance); }
 
   static int Number(const char *name, int otherwise) {
@@ -313,19 +320,22 @@ TEST_F(RestoredDay, WhoHasTheMessagesOfSinceTheBackupIsToldAgain) {
   offices.push_back(std::make_unique<TOffice>(service));
   ASSERT_EQ(service.Run("--backup " + backup), 0);
   ASSERT_NO_FATAL_FAILURE(Send(*offices[0], false));
-  const std::string question = "/qv/account?KindOfRequest=2&record=" + offices[0]->w->Campaign.Id;
-  const auto known = [&] {
-    const std::string answer = DecodeURLBase64(::Ask(service, question), false);
-    const size_t at = answer.find("|RecordPeople=");
-    return at == answer.npos ? 0 : std::stoi(answer.substr(at + 14));
-  };
-  EXPECT_TRUE(WaitUntil([&] { return known() == people; }));
+  EXPECT_TRUE(WaitUntil([&] { return ReachedByFirst() == people; }));
   service.Kill();
   std::filesystem::remove_all(service.Data());
   service.Restore(backup);
-  EXPECT_EQ(known(), 0);
+  EXPECT_EQ(ReachedByFirst(), 0);
   offices[0]->Speak();
-  EXPECT_EQ(known(), people);
+  EXPECT_EQ(ReachedByFirst(), people);
+}
+
+/// The program's network failed at that moment, or it was closed.
+TEST_F(RestoredDay, SoIsASendWhoseReportGotLost) {
+  services.Addresses["~qvserviceNewSession"] = "http://127.0.0.1:9/";
+  services.ApplyCheatsHosts();
+  offices.push_back(std::make_unique<TOffice>(service));
+  ASSERT_NO_FATAL_FAILURE(Send(*offices[0], false));
+  EXPECT_TRUE(WaitUntil([&] { return ReachedByFirst() == people; }));
 }
 
 /// Agencies move a computer from one customer's service to another's, and back.
