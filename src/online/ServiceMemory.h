@@ -1,7 +1,7 @@
 // What this person's programs have told the online service, so that they can tell it again when the service has forgotten: it was
 // restored from a backup, or another one took its place. Each account answer brings the mark of the service's present life.
 //
-// "Told/" of the application-data folder: "mark", "sends", "owed", and a file for each campaign with its links, as LinksList.h has them.
+// "Told/" of the application-data folder: "mark", "sends", "owed", and a file with the links of each campaign, see LinksList.h.
 // "service" says which one knows all this, and where it is. What others know that the program has left lies in folders with their
 // names, until it comes back; "ids" there are those of their messages and sessions, which also stand in files that all share.
 #pragma once
