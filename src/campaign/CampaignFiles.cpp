@@ -151,8 +151,9 @@ bool PrepareCampaignFolder(const std::string &folder) {
   if (!DirectoryExists(folder)) return false;
   // First of all: whatever is read, written or finished from here on would follow a stranger's links.
   if (const std::vector<std::string> names = ForeignEntries(folder); !names.empty())
-    throw ETovarelle(LocFormat("qsCampaignLeadsOut", names[0]));
+    throw ETovarelle(LocFormat("qsCampaignLeadsOut", NamesOf(names)));
   TFileSet::Recover(folder);
+  if (!FileExists(FindWhateverCase(folder + CampaignFile::Html))) return false; // nothing of it is renamed
   NormaliseNames(folder);
   return FileExists(folder + CampaignFile::Html);
 }

@@ -206,7 +206,10 @@ void TSelCmpFrame::cbFilterTypeChange() {
   const auto chosen = list_->currentItem();
   if (!chosen || chosen->isHidden()) list_->setCurrentItem(ShownRow(std::max(list_->indexOfTopLevelItem(chosen), 0)));
   const bool isArchives = filter == Filter::Archives;
-  empty_->setText(QString::fromStdString(LocFormat(isArchives ? "qsNoArchivesIn" : "qsNoCampaignsIn",
+  const bool areOthers = !infos_.IncludeOpen && !infos_.OpenCampaign.empty();
+  empty_->setText(QString::fromStdString(LocFormat(isArchives  ? "qsNoArchivesIn"
+                                                   : areOthers ? "qsNoOtherCampaignsIn"
+                                                               : "qsNoCampaignsIn",
                                                    isArchives ? infos_.ArchivesFolder : infos_.CampaignsFolder)));
   empty_->setVisible(IsEmpty());
   status_->setVisible(infos_.StatusLine && !IsEmpty());
