@@ -29,8 +29,7 @@ bool BelongsToUs(const QLocalSocket &socket) {
 
 QByteArray HandOverMessage(const std::vector<std::string> &parameters) {
   QByteArray message;
-  const std::string kind = parameters.size() == 1 ? ExtensionOf(parameters[0]) : "";
-  if (parameters.size() >= 2 || kind == "mlg" || kind == "tvz") // a double click on a file
+  if (parameters.size() >= 2 || (parameters.size() == 1 && parameters[0].starts_with('/'))) // from a file manager
     for (const auto &parameter : parameters)
       if (!parameter.empty()) message.append(parameter.c_str(), qsizetype(parameter.size()) + 1);
   return message.append('\0');

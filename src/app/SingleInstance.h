@@ -26,8 +26,8 @@ public:
   static std::string RuntimeFolder();
 
   enum class Start { First, HandedOver, Unanswered };
-  /// Becomes the first instance, which later ones find from now on, or gives these parameters to the one that runs. Less
-  /// than two parameters only raise its window.
+  /// Becomes the first instance, which later ones find from now on, or gives these parameters to the one that runs. A
+  /// single one that is no whole path only raises its window.
   Start BeginOrHandOver(const std::vector<std::string> &parameters);
 
 signals:

@@ -1,4 +1,5 @@
 #include "base/FolderIn.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
@@ -18,7 +19,8 @@ void MakeLastFolder(const std::string &path) {
 
 void MakeNewFolder(const std::string &path) {
   const std::string plain = path.substr(0, path.find_last_not_of('/') + 1);
-  ForcePath(FolderOf(plain));
+  if (!DirectoryExists(FolderOf(plain))) throw EFileError(FolderOf(plain), ENOENT);
+  RefuseWithoutDisk(plain);
   if (mkdir(plain.c_str(), 0777) != 0) throw EFileError(plain, errno);
   ShareWithFolder(plain);
 }

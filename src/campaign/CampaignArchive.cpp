@@ -49,18 +49,6 @@ TFolderState StateOf(const std::vector<TArchiveEntry> &entries) {
   return state;
 }
 
-/// Moves the folder where nobody looks for campaigns. Only a whole folder goes: renaming is one step.
-void TakeAway(const std::string &folder) {
-  const std::string parent = FolderOf(WithoutEndSlash(folder)), away = NewFileBeside(parent);
-  if (rename(WithoutEndSlash(folder).c_str(), away.c_str()) != 0) throw EFileError(folder, errno);
-  try {
-    SyncFolder(parent); // else a power cut could bring back its name with half of its files
-    DelTree(away);
-  } catch (const EFileError &) {
-    // It is in the archive, and the next start tries again.
-  }
-}
-
 /// Brings `from` to the place of `target`; what stood there is at `from` then.
 void Exchange(const std::string &from, const std::string &target) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) == 0) return;
@@ -120,6 +108,17 @@ int CodePageOfNames(const std::vector<std::string> &names, const std::string &fo
 }
 
 } // namespace
+
+void TakeAway(const std::string &folder) {
+  const std::string parent = FolderOf(WithoutEndSlash(folder)), away = NewFileBeside(parent);
+  if (rename(WithoutEndSlash(folder).c_str(), away.c_str()) != 0) throw EFileError(folder, errno);
+  try {
+    SyncFolder(parent); // else a power cut could bring back its name with half of its files
+    DelTree(away);
+  } catch (const EFileError &) {
+    // Nobody sees it any more, and the next start tries again.
+  }
+}
 
 int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   const std::string folder = AddEndSlash(what.Folder), parent = FolderOf(WithoutEndSlash(folder));

@@ -36,6 +36,10 @@ struct TArchiving {
 /// was.
 int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress = nullptr);
 
+/// Deletes a campaign. Only a whole folder goes: it first gets a name under which nobody looks for campaigns. Throws EFileError
+/// when it stays.
+void TakeAway(const std::string &folder);
+
 /// What stands for a campaign is an archive, not its folder.
 bool IsArchive(const std::string &path);
 

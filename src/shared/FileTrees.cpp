@@ -173,6 +173,10 @@ void CopyTree(const std::string &sourceFolder, const std::string &destination) {
   CopyFolder(sourceFolder, destination, false);
 }
 
+void CopyInto(const std::string &sourceFolder, const std::string &folder) {
+  TTreeCopy{AddEndSlash(sourceFolder), AddEndSlash(folder), false}.Copy();
+}
+
 void MovePath(const std::string &source, const std::string &target) {
   const std::string from = WithoutEndSlash(source), to = WithoutEndSlash(target);
   if (DirectoryExists(to)) throw EFileError(to, EEXIST);

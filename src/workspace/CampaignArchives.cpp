@@ -450,6 +450,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
 
 /// The folder that the campaign gets; empty when the person gives up.
 std::string TCampaignArchives::AskTarget(const std::string &archive) const {
+  if (!AreCampaignsThere(w_.Folders, w_.Ask)) return "";
   const std::string name = NameOfArchived(archive);
   std::string there = FindWhateverCase(w_.Folders.Campaigns + name);
   DropEmptyTree(there);

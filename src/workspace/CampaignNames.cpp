@@ -1,4 +1,5 @@
 #include "workspace/CampaignNames.h"
+#include "base/Disks.h"
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "shared/Acts.h"
@@ -71,7 +72,14 @@ std::string ProposeCampaignName(const TNameRequest &request, const TFolders &fol
     if (std::string name = AsFolderName(proposal(number)); !IsTaken(name, folders)) return name;
 }
 
+bool AreCampaignsThere(const TFolders &folders, TAsk &ask) {
+  if (DirectoryExists(folders.Campaigns) && !IsDiskAway(folders.Campaigns)) return true;
+  ask.Tell(LocFormat("qsFolderDiskAway", Loc("qsOfCampaigns"), folders.Campaigns), Picture::Stopped);
+  return false;
+}
+
 std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &folders, TAsk &ask) {
+  if (!AreCampaignsThere(folders, ask)) return "";
   if (request.ImportFirstGeneration && !request.MustName) {
     const auto choice =
         ask.AskChoice({.text = Loc("qsImportTovarelle1Msg"),

@@ -18,6 +18,8 @@ struct TNameRequest {
   std::string CanceledKey; // what is said when the person gives up over a taken name
 };
 
+/// Says so when the folder of campaigns is away with its disk or share. Made anew it would lie hidden as soon as that is back.
+bool AreCampaignsThere(const TFolders &folders, TAsk &ask);
 /// The folder; empty when the person cancelled.
 std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &folders, TAsk &ask);
 /// The name that it proposes.

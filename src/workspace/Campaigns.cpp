@@ -4,6 +4,7 @@
 #include "base/FolderIn.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
+#include "campaign/CampaignArchive.h"
 #include "campaign/FirstSending.h"
 #include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
@@ -676,7 +677,7 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::vector<std::string> own = document.Content.OwnFiles();
   const auto copyFiles = [&] {
     const bool isThere = FileExists(source + CampaignFile::Html); // a tool may delete one file after the other
-    DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder);
+    DirectoryExists(source) ? CopyInto(source, folder) : MakeCampaignFolders(folder);
     isThere ? unsaved_->Files().PutBack(folder, own) : unsaved_->Files().PutBack(folder);
   };
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
@@ -784,7 +785,6 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
           document.Preferences.AutoUpdate.clear();
           document.Renewed.clear();
         }
-        ForcePath(folder);
         for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
           if (DirectoryExists(source + part)) CopyTree(source + part, folder);
         for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
@@ -844,10 +844,12 @@ static void KeepReached(TCampaignDocument &version) {
 
 bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
                           const std::function<void()> &copyFiles, Reached reached) {
-  bool made = false;
+  bool made = false, isNew = false;
   std::string problem;
   try {
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
+      MakeNewFolder(folder); // a colleague may have taken the name while the person was asked
+      isNew = true;
       copyFiles();
       EachConflictCopy(folder, [](const std::string &copy, const std::string &) { DeleteFile(copy); });
       TCampaignDocument::DeleteFilesOfSending(folder);
@@ -880,7 +882,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     problem = error.what();
   }
   if (!made) {
-    NoteBeside(w_, [&] { DelTree(folder); });
+    if (isNew) NoteBeside(w_, [&] { DelTree(folder); });
     w_.Ask.Tell(LocFormat("qsSaveAsError", problem), Picture::Error);
     return false;
   }
@@ -942,12 +944,9 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
       NoteBeside(w_, [&] { NoteGone(folder, w_.Folders.ApplicationData()); });
       NoteBeside(w_, [&] { NoteMinded(folder); });
     }
-    DelTree(folder);
+    TakeAway(folder);
   } catch (const ETovarelle &error) {
-    if (wasOpen) {
-      w_.Campaign.Hold();
-      w_.Campaign.SetDirty(true); // some of its files may be gone: the next save brings them back
-    }
+    if (wasOpen) w_.Campaign.Hold();
     w_.Ask.Tell(LocFormat("qsDeleteCampaignError", error.what()), Picture::Error);
     return true;
   }
@@ -1016,8 +1015,7 @@ void TCampaigns::AskWhatToOpen(const char *text) {
 std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> &parameters) const {
   std::vector<std::string> folders{AddEndSlash(w_.Program.LastCampaign)};
   for (const std::string &parameter : parameters)
-    if (!parameter.starts_with('-'))
-      folders.push_back(AddEndSlash(MakeFilename(parameter, w_.Folders.ApplicationData())));
+    if (!parameter.starts_with('-')) folders.push_back(FolderOfGiven(parameter));
   for (const TPlannedSend &planned : PlannedSends(w_.Settings)) folders.push_back(AddEndSlash(planned.CampaignFolder));
   return folders;
 }
@@ -1030,14 +1028,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   const std::string first = parameters.empty() ? "" : parameters.front();
   if (IsOneOf(first, {"-QM", "-QN"})) return HandOver(parameters);
   if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;
-  if (!first.empty() && !first.starts_with('-')) {
-    const std::string folder = MakeFilename(first, w_.Folders.ApplicationData());
-    if (DirectoryExists(folder) || ExtensionOf(folder).empty() || IsArchive(folder)) {
-      LoadCampaign(folder);
-      return;
-    }
-    if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
-  }
+  if (OpenGiven(parameters, true)) return;
   std::string last = w_.Program.LastCampaign;
   if (!last.empty() && !DirectoryExists(last)) last = Unsaved().RenamedSince(last);
   if (last.empty() || !w_.Folders.IsInCampaignFolder(last)) return AskWhatToOpen();
@@ -1046,20 +1037,38 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   OpensAtNextStart(w_, w_.Program.LastCampaign);
 }
 
+std::string TCampaigns::FolderOfGiven(const std::string &name) const {
+  const std::string folder = AddEndSlash(MakeFilename(name, w_.Folders.ApplicationData()));
+  std::error_code ignored;
+  const bool isCampaign = std::filesystem::equivalent(FolderAbove(folder), w_.Folders.Campaigns, ignored);
+  return isCampaign ? w_.Folders.Campaigns + LastFolder(folder) + "/" : folder;
+}
+
+bool TCampaigns::OpenGiven(const std::vector<std::string> &names, bool isStart) {
+  bool isDone = false;
+  for (const std::string &name : names) {
+    if (name.empty() || name.starts_with('-')) break;
+    const std::string path = MakeFilename(name, w_.Folders.ApplicationData()), kind = ExtensionOf(path);
+    if (IsArchive(path)) {
+      LoadCampaign(path);
+      isDone = true;
+    } else if (DirectoryExists(path) || kind.empty()) {
+      const std::string folder = FolderOfGiven(name);
+      if (folder != w_.Campaign.Folder) LoadCampaign(folder);
+      isDone = true;
+    } else if (kind == "mlg") {
+      isDone |= TCampaignImport(w_).ImportTovarelleMLG(path, isStart && !w_.Campaign.IsOpen());
+    }
+  }
+  return isDone;
+}
+
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   if (lines.size() == 2 && IsOneOf(lines[0], {"-TVZOPEN"})) {
     LoadCampaign(lines[1]);
     return;
   }
-  if (lines.size() == 1 && IsArchive(lines[0])) {
-    LoadCampaign(lines[0]);
-    return;
-  }
-  if (lines.size() == 1 && ExtensionOf(lines[0]) == "mlg") {
-    TCampaignImport(w_).ImportTovarelleMLG(MakeFilename(lines[0], w_.Folders.ApplicationData()));
-    return;
-  }
-  if (lines.size() < 2 || !IsOneOf(lines[0], {"-QM", "-QN"})) return;
+  if (lines.size() < 2 || !IsOneOf(lines[0], {"-QM", "-QN"})) return void(OpenGiven(lines, false));
   if (!FileExists(lines[1])) return w_.Ask.Tell(EFileError(lines[1], ENOENT).what(), Picture::Error);
   handOverMode_ = lines[0];
   handedList_ = ExtractFilenameNoExt(lines[1]);

@@ -82,13 +82,18 @@ public:
   /// Reads or writes the files of a campaign, behind a window with progress when its list is long: then on another thread.
   void RunLong(const std::string &caption, const std::string &campaignFolder,
                const std::function<void(TProgress *)> &work, bool canStop = false);
-  /// What another start of the program handed over, line by line: a campaign for a list ("-QM", "-QN").
+  /// What another start of the program handed over, line by line: campaigns, archives and old projects to open, or a campaign for
+  /// a list ("-QM", "-QN").
   void HandOver(const std::vector<std::string> &lines);
 
   /// What a crash or a power cut would take.
   TUnsavedWork &Unsaved() { return *unsaved_; }
 
 private:
+  /// Campaigns, archives and old projects that the command line names, or a file manager. False when there is none among them.
+  bool OpenGiven(const std::vector<std::string> &names, bool isStart);
+  /// As this program names it: another may come to it through a link.
+  std::string FolderOfGiven(const std::string &name) const;
   bool LeaveWithoutDisk();
   bool Recall(const TPlannedSend &planned);
   void RecallAtItsTime(const TPlannedSend &planned);

@@ -1,5 +1,6 @@
 #include "workspace/StoredSending.h"
 #include "base/Errors.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FolderState.h"
@@ -27,6 +28,7 @@ void ConfirmSession(const TCampaign &campaign, const std::string &place) {
 /// All that the open campaign holds, in a folder of its own.
 bool SaveAnew(TWorkspace &workspace, const std::string &folder) {
   TCampaignDocument document = workspace.Campaign.Copy();
+  MakeNewFolder(folder);
   MakeCampaignFolders(folder);
   document.ChangeRootFolder(folder);
   return document.Save(folder, workspace.Ask);

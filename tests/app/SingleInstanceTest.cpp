@@ -30,18 +30,23 @@ TEST(SingleInstance, LaterStartsHandTheirParametersOver) {
   QObject::connect(&first, &TSingleInstance::HandedOver,
                    [&](const TParameters &parameters) { handedOver.push_back(parameters); });
 
-  // One parameter alone only raises the window, unless it is an old project or an archive; an empty one is left out.
+  // One parameter alone only raises the window, unless it is the path of a file or folder; an empty one is left out.
   const std::string large(300'000, 'x');
-  for (const TParameters &parameters :
-       {TParameters{}, {"campaign"}, {"/old/a.mlg"}, {"/a.tvz"}, {"-QM", "", "/lists/Été 1.csv"}, {"-QM", large}}) {
+  for (const TParameters &parameters : {TParameters{},
+                                        {"campaign"},
+                                        {"/old/a.mlg"},
+                                        {"/a.tvz"},
+                                        {"/campaigns/Été 1"},
+                                        {"-QM", "", "/lists/Été 1.csv"},
+                                        {"-QM", large}}) {
     auto later = StartAgain(folder, parameters);
     EXPECT_TRUE(WaitUntil([&] { return later.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
     EXPECT_EQ(later.get(), TStart::HandedOver);
   }
-  EXPECT_TRUE(WaitUntil([&] { return handedOver.size() == 6; }));
-  EXPECT_THAT(handedOver,
-              testing::ElementsAre(TParameters{}, TParameters{}, TParameters{"/old/a.mlg"}, TParameters{"/a.tvz"},
-                                   TParameters{"-QM", "/lists/Été 1.csv"}, TParameters{"-QM", large}));
+  EXPECT_TRUE(WaitUntil([&] { return handedOver.size() == 7; }));
+  EXPECT_THAT(handedOver, testing::ElementsAre(TParameters{}, TParameters{}, TParameters{"/old/a.mlg"},
+                                               TParameters{"/a.tvz"}, TParameters{"/campaigns/Été 1"},
+                                               TParameters{"-QM", "/lists/Été 1.csv"}, TParameters{"-QM", large}));
 
   struct stat state {};
   ASSERT_EQ(stat((folder / "APPLICATION-PROGRAM.socket").c_str(), &state), 0);

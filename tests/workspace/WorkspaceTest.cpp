@@ -17,6 +17,7 @@
 #include "support/FoldersOnDisk.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/KnownCampaigns.h"
@@ -540,6 +541,57 @@ TEST_F(Workspace, AListHandedOverBecomesACampaign) {
   Campaigns().HandOver({"-QM", disk / "gone.csv"});
   EXPECT_THAT(ask.Asked.back(), HasSubstr("gone.csv")) << "told before a name is asked for";
   EXPECT_EQ(Campaign().Folder, Folder("Clients"));
+}
+
+TEST_F(Workspace, CampaignsHandedOverOpen) {
+  MakeSentCampaign("Spring");
+  MakeSentCampaign("Summer");
+  Campaign().Content.SetText("typed");
+  Campaigns().HandOver({disk / "CampaignPath/Summer"});
+  EXPECT_EQ(Campaign().Content.GetText(), "typed") << "it is open";
+  std::filesystem::create_directory_symlink(disk / "CampaignPath", disk / "link");
+  ask.Answer({.closed = true});
+  Campaigns().HandOver({disk / "link/Spring"});
+  EXPECT_EQ(Campaign().Content.GetText(), "typed") << "whoever closes the question about it goes on";
+  ask.Answer(Modal::Yes);
+  Campaigns().HandOver({disk / "link/Spring"});
+  EXPECT_EQ(Campaign().Folder, Folder("Spring")) << "no second one beside the campaigns";
+  Campaigns().HandOver({disk / "CampaignPath/Summer/", disk / "CampaignPath/Spring/"});
+  EXPECT_EQ(Campaign().Folder, Folder("Spring"));
+  EXPECT_THAT(workspace->RecentCampaigns.Folders(), ElementsAre(Folder("Spring"), Folder("Summer")));
+}
+
+/// What is made there lies hidden as soon as the share is back.
+TEST_F(Workspace, NothingIsMadeWhereTheFolderOfCampaignsIsAway) {
+  MakeSentCampaign("Spring");
+  TWorkspace next(settings, ask, dialogs);
+  const std::string campaigns = disk / "CampaignPath";
+  std::filesystem::rename(campaigns, disk / "away");
+  const auto isTold = [&] {
+    const bool isAway = !ask.Asked.empty() && ask.Asked.back().find("can't be reached") != std::string::npos;
+    ask.Asked.clear();
+    return isAway && !DirectoryExists(campaigns);
+  };
+  EXPECT_FALSE(next.Campaigns.NewCampaign());
+  EXPECT_TRUE(isTold());
+  EXPECT_FALSE(next.Campaigns.CreateNewCampaignFromAnotherOne(disk / "away/Spring/"));
+  EXPECT_TRUE(isTold());
+  WriteFile(disk / "Spring.tvz", "");
+  EXPECT_EQ(TCampaignArchives(next).Restore(disk / "Spring.tvz"), "");
+  EXPECT_TRUE(isTold());
+}
+
+TEST_F(Workspace, ACopyLeavesWhatAColleagueHasJustMadeUnderItsName) {
+  MakeSentCampaign("Spring");
+  QObject::connect(&workspace->Flags, &TAppFlags::Changed, [&](AppFlag flag) {
+    if (flag != AppFlag::Saving || DirectoryExists(Folder("Summer"))) return;
+    ForcePath(Folder("Summer") + CampaignFolder::Recipients);
+    WriteFile(Folder("Summer") + CampaignFile::Recipients, "hers");
+  });
+  ask.AnswerText("Summer");
+  EXPECT_FALSE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring")));
+  EXPECT_EQ(ReadFile(Folder("Summer") + CampaignFile::Recipients), "hers");
+  EXPECT_EQ(Campaign().Folder, Folder("Spring"));
 }
 
 TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
