@@ -47,6 +47,15 @@ void MakeFolder(const std::string &folder) {
   }
 }
 
+/// A colleague may have the right to look alone. Where a disk is away there is nothing.
+bool HasCampaignsToRead(const std::string &folder) {
+  try {
+    return !IsDiskAway(folder) && !GetFolders(folder).empty();
+  } catch (const EFileError &) {
+    return false;
+  }
+}
+
 } // namespace
 
 /// The rooms themselves, each after those that it stands on. None may use the workspace before all are made.
@@ -195,6 +204,10 @@ void TWorkspace::Try(const std::function<void()> &work) {
 
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
+    if (&folder == &Folders.Campaigns && HasCampaignsToRead(folder)) {
+      Ask.Tell(LocFormat("qsCampaignsReadOnly", folder), Picture::Information);
+      return true;
+    }
     // Whom colleagues block in common lists later, nobody hears of who has lists of his own.
     const bool areListsReadOnly = &folder == &Folders.Blacklists && !GetFiles(folder, "*.db?").empty();
     if (areListsReadOnly || IsDiskAway(folder)) {
@@ -284,6 +297,7 @@ void TWorkspace::CopyExampleCampaign() {
   const std::string source = AssetsFolder() + "Demo/" + InterfaceLanguage() + "/";
   const std::string target = Folders.Campaigns + Loc("qsDemoCampaign");
   if (_readAlreadyCopiedDemo(Settings) || DirectoryExists(target) || !DirectoryExists(source)) return;
+  if (!DirectoryAccessCorrect(Folders.Campaigns)) return; // somebody who may only look there knows it
   Try([&] {
     CopyTree(source, target);
     Contents.AddExamples(AddEndSlash(target));

@@ -1212,7 +1212,8 @@ TEST_F(AForeignCampaignSays, NothingThroughLinks) {
   EXPECT_EQ(TIni::FromFile(news + CampaignFile::Preferences).ReadString("Tracking", "IDCMP"), "news");
   ask.Answer(Modal::Ok);
   EXPECT_FALSE(TCampaignArchives(*workspace).ReadRecipients(gift));
-  EXPECT_THAT(ask.Asked.back(), testing::AllOf(HasSubstr("Preferences.ini"), HasSubstr("Recipients/x")));
+  EXPECT_THAT(ask.Asked.back(),
+              testing::AllOf(testing::HasSubstr("Preferences.ini"), testing::HasSubstr("Recipients/x")));
   EXPECT_EQ(ReadFile(precious), "all who said no");
 }
 
