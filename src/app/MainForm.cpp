@@ -498,21 +498,13 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
 }
 
-/// The open campaign may have moved with the folder, or it stays where it is.
 void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   const auto &newFolder = workspace_.Folders.Campaigns;
   const auto without = [](const std::string &folder) { return folder.substr(0, folder.size() - 1); };
   workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
   if (const auto left = GetCampaigns(oldFolder).size())
     ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Picture::Information);
-  if (!workspace_.Campaign.IsOpen()) {
-    GetCampaigns(newFolder).empty() ? workspace_.Campaigns.NewCampaign() : workspace_.Campaigns.LoadCampaign();
-    return;
-  }
-  const auto open = workspace_.Campaign.Folder;
-  const auto moved = newFolder + LastFolder(open) + "/";
-  if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);
-  else if (!DirectoryExists(open)) workspace_.Campaigns.AskWhatToOpen();
+  workspace_.Campaigns.FollowFolder();
 }
 
 void TMainForm::HandOver(const std::vector<std::string> &parameters) {

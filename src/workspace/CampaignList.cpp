@@ -1,4 +1,5 @@
 #include "workspace/CampaignList.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
@@ -8,9 +9,11 @@
 #include "campaign/FirstSending.h"
 #include "campaign/Record.h"
 #include "session/CampaignFolders.h"
+#include "shared/Ask.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
+#include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Waiting.h"
@@ -82,6 +85,16 @@ std::vector<TCampaignEntry> GetCampaigns(TAsk &ask, const std::string &campaigns
   std::vector<TCampaignEntry> campaigns;
   WaitIfSlow(ask, [&] { campaigns = GetCampaigns(campaignsFolder); });
   return campaigns;
+}
+
+bool MayLookAtCampaigns(TAsk &ask, const std::string &campaignsFolder) {
+  try {
+    if (IsDiskAway(campaignsFolder) || GetFolders(campaignsFolder).empty()) return false;
+  } catch (const EFileError &) {
+    return false;
+  }
+  ask.Tell(LocFormat("qsCampaignsReadOnly", campaignsFolder), Picture::Information);
+  return true;
 }
 
 bool isThereArchives(const std::string &archivesFolder) { return !GetFiles(archivesFolder, "*.tvz").empty(); }

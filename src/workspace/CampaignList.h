@@ -18,6 +18,10 @@ std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, con
 /// The same for who shows them: the person sees that a slow share is being read.
 std::vector<TCampaignEntry> GetCampaigns(TAsk &ask, const std::string &campaignsFolder);
 
+/// Of a folder that can't be written to, as a colleague's may be: says what doesn't go there. False when there is nothing to see,
+/// as where a disk is away.
+bool MayLookAtCampaigns(TAsk &ask, const std::string &campaignsFolder);
+
 /// The archived ones, by the names of their files without ".tvz".
 std::vector<TCampaignEntry> GetArchives(const std::string &archivesFolder);
 bool isThereArchives(const std::string &archivesFolder);

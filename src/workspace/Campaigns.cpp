@@ -200,7 +200,7 @@ bool TCampaigns::DirtyWork() {
   const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
                                    .caption = Loc("qsFileChangedCaption"),
                                    .acts = {"qsSave", "qsDontSave"}});
-  if (act == "qsDontSave") unsaved_->Drop();
+  if (act == "qsDontSave") unsaved_->GiveUp();
   return act == "qsSave" ? SaveCampaign() : act.has_value();
 }
 
@@ -209,7 +209,7 @@ bool TCampaigns::LeaveWithoutDisk() {
                                    .caption = Loc("qsFileChangedCaption"),
                                    .acts = {"qsKeepForLater", "qsDontSave"},
                                    .destroys = true});
-  if (act == "qsDontSave") unsaved_->Drop();
+  if (act == "qsDontSave") unsaved_->GiveUp();
   return act == "qsKeepForLater" ? unsaved_->LeaveForLater() : act.has_value();
 }
 
@@ -712,6 +712,17 @@ void TCampaigns::FollowTo(const std::string &folder) {
   campaign.SetStored(std::move(stored));
 }
 
+void TCampaigns::FollowFolder() {
+  const TCampaign &campaign = w_.Campaign;
+  const std::string &folder = w_.Folders.Campaigns;
+  if (!campaign.IsOpen()) return void(GetCampaigns(w_.Ask, folder).empty() ? NewCampaign() : LoadCampaign());
+  const std::string moved = folder + campaign.Name() + "/";
+  if (!DirectoryExists(moved)) {
+    if (!DirectoryExists(campaign.Folder)) AskWhatToOpen();
+  } else if (RecordIdOf(moved) == campaign.Id) FollowTo(moved); // changes saved where it was would be missing here
+  else LoadCampaign(moved);
+}
+
 void TCampaigns::LeaveGone() {
   ForgetOpen();
   OpenNext(Loc("qsDialogCaptionAttention"), Loc("qsActionAfterDestroyActive"));
@@ -1050,8 +1061,7 @@ bool TCampaigns::OpenGiven(const std::vector<std::string> &names, bool isStart) 
     if (name.empty() || name.starts_with('-')) break;
     const std::string path = MakeFilename(name, w_.Folders.ApplicationData()), kind = ExtensionOf(path);
     if (IsArchive(path)) {
-      LoadCampaign(path);
-      isDone = true;
+      isDone |= LoadCampaign(path);
     } else if (DirectoryExists(path) || kind.empty()) {
       const std::string folder = FolderOfGiven(name);
       if (folder != w_.Campaign.Folder) LoadCampaign(folder);

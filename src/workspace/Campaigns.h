@@ -35,6 +35,8 @@ public:
   bool SaveOwnVersion();
   /// The folder of the open campaign is there now. Changes that weren't saved stay.
   void FollowTo(const std::string &folder);
+  /// The campaigns lie elsewhere now. The open one may have moved with them, or it stays where it is.
+  void FollowFolder();
   /// The folder of the open campaign is gone, and nobody needs what is open here.
   void LeaveGone();
   /// A copy that was never sent, under a new name; it is the open campaign then.

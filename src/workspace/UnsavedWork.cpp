@@ -161,6 +161,11 @@ void TUnsavedWork::Drop() {
   w_.Jobs.Start<bool>([copy = std::exchange(copy_, nullptr)](TJob &, bool &) mutable { copy.reset(); }, {}).Detach();
 }
 
+void TUnsavedWork::GiveUp() {
+  Drop();
+  KeepSoon();
+}
+
 void TUnsavedWork::DropLeft(const std::string &folder) {
   for (const auto &left : TUnsavedCopy::Left(w_.Folders.ApplicationData()))
     if (left->Note().Folder == folder) left->Drop();

@@ -34,6 +34,8 @@ public:
   const TKeptFiles &Files() const { return *files_; }
   /// The person doesn't want it.
   void Drop();
+  /// The same before another campaign opens, or the program ends. Whoever then stays with this one has it kept anew.
+  void GiveUp();
   /// The campaign was deleted here, with all that earlier runs have left of it.
   void DropLeft(const std::string &folder);
 

@@ -27,6 +27,7 @@
 #include "workspace/AddonDownloads.h"
 #include "workspace/BlockedPeople.h"
 #include "workspace/CampaignDialogs.h"
+#include "workspace/CampaignList.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
@@ -44,15 +45,6 @@ void MakeFolder(const std::string &folder) {
   try {
     ForcePath(folder);
   } catch (const EFileError &) {
-  }
-}
-
-/// A colleague may have the right to look alone. Where a disk is away there is nothing.
-bool HasCampaignsToRead(const std::string &folder) {
-  try {
-    return !IsDiskAway(folder) && !GetFolders(folder).empty();
-  } catch (const EFileError &) {
-    return false;
   }
 }
 
@@ -204,10 +196,7 @@ void TWorkspace::Try(const std::function<void()> &work) {
 
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
-    if (&folder == &Folders.Campaigns && HasCampaignsToRead(folder)) {
-      Ask.Tell(LocFormat("qsCampaignsReadOnly", folder), Picture::Information);
-      return true;
-    }
+    if (&folder == &Folders.Campaigns && MayLookAtCampaigns(Ask, folder)) return true;
     // Whom colleagues block in common lists later, nobody hears of who has lists of his own.
     const bool areListsReadOnly = &folder == &Folders.Blacklists && !GetFiles(folder, "*.db?").empty();
     if (areListsReadOnly || IsDiskAway(folder)) {

@@ -561,6 +561,20 @@ TEST_F(Workspace, CampaignsHandedOverOpen) {
   EXPECT_THAT(workspace->RecentCampaigns.Folders(), ElementsAre(Folder("Spring"), Folder("Summer")));
 }
 
+TEST_F(Workspace, ChangesFollowACopyOfTheFolderOfCampaigns) {
+  MakeSentCampaign("Spring");
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  std::filesystem::copy(disk / "CampaignPath", disk / "New", std::filesystem::copy_options::recursive);
+  Campaign().Content.SetText("typed");
+  workspace->Folders.Campaigns = disk / "New/";
+  Campaigns().FollowFolder();
+  EXPECT_EQ(Campaign().Folder, disk / "New/Spring/");
+  EXPECT_EQ(Campaign().Content.GetText(), "typed");
+  EXPECT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(ReadFile(disk / "New/Spring/" + CampaignFile::Text), "typed");
+  EXPECT_NE(ReadFile(Folder("Spring") + CampaignFile::Text), "typed");
+}
+
 /// What is made there lies hidden as soon as the share is back.
 TEST_F(Workspace, NothingIsMadeWhereTheFolderOfCampaignsIsAway) {
   MakeSentCampaign("Spring");

@@ -11,6 +11,7 @@
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "workspace/CampaignArchives.h"
+#include "workspace/CampaignList.h"
 #include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <QGridLayout>
@@ -64,6 +65,8 @@ bool TFoldersOptionsPage::Check() {
   for (const auto &[folder, edit] : fields_) {
     const auto chosen = FolderIn(*edit);
     if (chosen == workspace_.Folders.*folder || (chosen.starts_with('/') && DirectoryAccessCorrect(chosen))) continue;
+    if (folder == &TFolders::Campaigns && chosen.starts_with('/') && MayLookAtCampaigns(workspace_.Ask, chosen))
+      continue;
     ErrorMessage(chosen + "||" + Loc("qsFolderNotFoundPleaseSelect")); // one of five
     edit->setFocus();
     edit->selectAll();
