@@ -706,6 +706,13 @@ void TCampaigns::FollowTo(const std::string &folder) {
     moved->ChangeRootFolder(folder);
     moved->Recipients.Saved(folder + CampaignFile::Recipients);
   }
+  if (document.RecordPlaces().Shared != campaign.RecordPlaces().Shared) { // colleagues may have sent it there
+    document.Record.reset();
+    NoteBeside(w_, [&] {
+      RunLong(Loc("qsOpeningCampaign"), folder, [&](TProgress *progress) { PrepareRecipients(document, progress); });
+    });
+    stored.Record = document.Record;
+  }
   NoteOpened(document.Preferences, folder);
   campaign.Open(std::move(document), true);
   OpensAtNextStart(w_, folder);

@@ -575,6 +575,22 @@ TEST_F(Workspace, ChangesFollowACopyOfTheFolderOfCampaigns) {
   EXPECT_NE(ReadFile(Folder("Spring") + CampaignFile::Text), "typed");
 }
 
+/// It was moved to a folder that colleagues share, and one of them has sent it there.
+TEST_F(Workspace, ACampaignThatMovesWithChangesReadsTheRecordOfItsNewPlace) {
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Spring")));
+  workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\n");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  Campaign().Content.SetText("typed");
+  ForcePath(disk / "Shared");
+  std::filesystem::rename(Folder("Spring"), disk / "Shared/Spring");
+  workspace->Folders.Campaigns = disk / "Shared/";
+  Campaigns().FollowFolder();
+  EXPECT_EQ(Campaign().Content.GetText(), "typed");
+  TRecord(RecordPlacesOf(Campaign().Folder, Campaign().Id)).Add(std::vector{KeyOfPerson("b@x.example")});
+  workspace->Recipients.FreePeople({});
+  EXPECT_EQ(Campaign().SentCount(), 1);
+}
+
 /// What is made there lies hidden as soon as the share is back.
 TEST_F(Workspace, NothingIsMadeWhereTheFolderOfCampaignsIsAway) {
   MakeSentCampaign("Spring");
