@@ -1,6 +1,7 @@
 #include "campaign/CampaignArchive.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
@@ -158,7 +159,7 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       entry = {.name = entry.name, .content = settings};
       break;
     }
-  ForcePath(FolderOf(what.Archive));
+  MakeLastFolder(FolderOf(what.Archive)); // with all above it, it would lie hidden as soon as its disk is back
   TFormerArchive former(what.Archive);
   CompressStreams(what.Archive, entries,
                   {.method = what.Method,

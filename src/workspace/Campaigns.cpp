@@ -1062,6 +1062,13 @@ std::string TCampaigns::FolderOfGiven(const std::string &name) const {
   return isCampaign ? w_.Folders.Campaigns + LastFolder(folder) + "/" : folder;
 }
 
+/// In whose folder the file lies; empty for one of none.
+static std::string CampaignAround(const std::string &file) {
+  std::string folder = FolderOf(file);
+  while (folder.size() > 1 && !FileExists(folder + CampaignFile::Html)) folder = FolderAbove(folder);
+  return folder.size() > 1 ? folder : "";
+}
+
 bool TCampaigns::OpenGiven(const std::vector<std::string> &names, bool isStart) {
   bool isDone = false;
   for (const std::string &name : names) {
@@ -1069,12 +1076,12 @@ bool TCampaigns::OpenGiven(const std::vector<std::string> &names, bool isStart) 
     const std::string path = MakeFilename(name, w_.Folders.ApplicationData()), kind = ExtensionOf(path);
     if (IsArchive(path)) {
       isDone |= LoadCampaign(path);
-    } else if (DirectoryExists(path) || kind.empty()) {
-      const std::string folder = FolderOfGiven(name);
+    } else if (kind == "mlg" && !DirectoryExists(path)) {
+      isDone |= TCampaignImport(w_).ImportTovarelleMLG(path, isStart && !w_.Campaign.IsOpen());
+    } else if (const std::string given = FileExists(path) ? CampaignAround(path) : path; !given.empty()) {
+      const std::string folder = FolderOfGiven(given);
       if (folder != w_.Campaign.Folder) LoadCampaign(folder);
       isDone = true;
-    } else if (kind == "mlg") {
-      isDone |= TCampaignImport(w_).ImportTovarelleMLG(path, isStart && !w_.Campaign.IsOpen());
     }
   }
   return isDone;

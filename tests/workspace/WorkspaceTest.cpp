@@ -556,6 +556,10 @@ TEST_F(Workspace, CampaignsHandedOverOpen) {
   ask.Answer(Modal::Yes);
   Campaigns().HandOver({disk / "link/Spring"});
   EXPECT_EQ(Campaign().Folder, Folder("Spring")) << "no second one beside the campaigns";
+  Campaigns().HandOver({Folder("Summer") + CampaignFile::Html});
+  EXPECT_EQ(Campaign().Folder, Folder("Summer"));
+  Campaigns().HandOver({disk / "settings"});
+  EXPECT_EQ(Campaign().Folder, Folder("Summer")) << "no file of any campaign";
   Campaigns().HandOver({disk / "CampaignPath/Summer/", disk / "CampaignPath/Spring/"});
   EXPECT_EQ(Campaign().Folder, Folder("Spring"));
   EXPECT_THAT(workspace->RecentCampaigns.Folders(), ElementsAre(Folder("Spring"), Folder("Summer")));
