@@ -173,8 +173,17 @@ void CopyTree(const std::string &sourceFolder, const std::string &destination) {
   CopyFolder(sourceFolder, destination, false);
 }
 
-void CopyInto(const std::string &sourceFolder, const std::string &folder) {
-  TTreeCopy{AddEndSlash(sourceFolder), AddEndSlash(folder), false}.Copy();
+void CopyAsEmpty(const std::string &sourceFolder, const std::string &empty) {
+  const std::string target = WithoutEndSlash(empty), beside = MakeTempFileName(FolderOf(target));
+  try {
+    TTreeCopy{AddEndSlash(sourceFolder), beside + "/", false}.Copy();
+    if (rename(beside.c_str(), target.c_str()) == 0) return;
+    if (rmdir(target.c_str()) != 0) throw EFileError(target, errno); // some shares want it gone first
+    MovePath(beside, target);
+  } catch (...) {
+    DelTree(beside);
+    throw;
+  }
 }
 
 void MovePath(const std::string &source, const std::string &target) {

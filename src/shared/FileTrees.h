@@ -18,8 +18,8 @@ bool CopyPath(const std::string &destinationFolder, const std::string &sourceFol
 /// Copies a folder with all its sub-folders: inside `destination` when that is a folder already, else as
 /// `destination`, which appears only when it is whole.
 void CopyTree(const std::string &sourceFolder, const std::string &destination);
-/// The same into a folder that is there, beside what it holds.
-void CopyInto(const std::string &sourceFolder, const std::string &folder);
+/// The same in the place of an empty folder, which holds the name until the copy is whole.
+void CopyAsEmpty(const std::string &sourceFolder, const std::string &empty);
 /// What was made in a private folder on the way gets the rights of the folder that it lies in now.
 void ShareTree(const std::string &path, bool isFolder);
 /// Moves a file or a folder, also to another disk. `target` must not be an existing folder.

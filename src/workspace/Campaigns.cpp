@@ -677,7 +677,7 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::vector<std::string> own = document.Content.OwnFiles();
   const auto copyFiles = [&] {
     const bool isThere = FileExists(source + CampaignFile::Html); // a tool may delete one file after the other
-    DirectoryExists(source) ? CopyInto(source, folder) : MakeCampaignFolders(folder);
+    DirectoryExists(source) ? CopyAsEmpty(source, folder) : MakeCampaignFolders(folder);
     isThere ? unsaved_->Files().PutBack(folder, own) : unsaved_->Files().PutBack(folder);
   };
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
