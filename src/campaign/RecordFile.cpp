@@ -127,6 +127,10 @@ void TRecordFile::Write(std::string_view lines, bool waitForDisk, Says says) {
   if (!Append(handle_, lines) || (waitForDisk && fdatasync(handle_) != 0)) fail(errno);
   if (!IsInFolder(handle_, path_)) fail(ENOENT);
   size_ += static_cast<int64_t>(lines.size());
+  WriteCopy(lines);
+}
+
+void TRecordFile::WriteCopy(std::string_view lines) {
   if (copy_ >= 0 && !Append(copy_, lines)) close(std::exchange(copy_, -1));
 }
 
@@ -180,8 +184,14 @@ void TSendRecord::GoOn() {
 }
 
 TSendRecord::~TSendRecord() {
+  const std::string last = isOnItsWay_ ? "!\n" : "";
   try {
-    Add(isOnItsWay_ ? "!\n" : "", false, TRecordFile::Says::HowItEnded);
+    Add(last, false, TRecordFile::Says::HowItEnded);
+  } catch (const EFileError &) { // what the server has said of the last message is known
+    file_->WriteCopy(owed_ + last);
+    return;
+  }
+  try {
     const std::string end = hasReachedEnd_ ? "f " + SizesOfRecord(places_) + "\n" : "";
     Add(end + "e " + file_->Id() + "\n", true, TRecordFile::Says::HowItEnded);
   } catch (const EFileError &) { // the next start of the program settles it

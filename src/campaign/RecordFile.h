@@ -41,6 +41,8 @@ public:
   enum class Says { What, HowItEnded };
   /// Whole lines. Throws EFileError: then nothing of them stands there.
   void Write(std::string_view lines, bool waitForDisk, Says says = Says::What);
+  /// While the folder is away: the next look of this person's programs brings it there.
+  void WriteCopy(std::string_view lines);
   void WaitForDisk() const;
   /// The folder's disk or share went, perhaps with what was written last, and what is written now stands nowhere.
   bool IsCutOff() const;

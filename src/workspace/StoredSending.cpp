@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FolderState.h"
+#include "campaign/Record.h"
 #include "campaign/SaveSending.h"
 #include "recipients/Recipients.h"
 #include "routing/SessionPeople.h"
@@ -23,6 +24,15 @@ void ConfirmSession(const TCampaign &campaign, const std::string &place) {
   const std::string latest = ids.substr(ids.rfind(';') + 1); // npos + 1 is 0
   if (campaign.Preferences.SendCount > campaign.Seen.Sending.SendCount && IsRoutingId(latest))
     TSessionPeople(place, latest).Confirm();
+}
+
+/// A send that ended while the folder was away couldn't say so there, and would be counted as one that was interrupted.
+void EndInRecord(TRecord &record) {
+  try {
+    record.Read();
+    record.Settle();
+  } catch (const EFileError &) { // it has gone again
+  }
 }
 
 /// All that the open campaign holds, in a folder of its own.
@@ -48,7 +58,9 @@ std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
   }
   if (state == FolderState::There) {
     const bool isListSaved = !campaign.Recipients.IsDirty();
-    if (SaveSending(campaign, workspace.Ask) && isListSaved) campaign.SetDirty(false);
+    if (!SaveSending(campaign, workspace.Ask)) return "";
+    if (isListSaved) campaign.SetDirty(false);
+    if (campaign.Record) EndInRecord(*campaign.Record);
     return "";
   }
   const std::string former = campaign.Folder, name = campaign.Name(),
@@ -64,6 +76,8 @@ std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
     sending.Folder = place;
     if (!place.empty()) ConfirmSession(campaign, place);
     const bool isStored = place.empty() ? SaveAnew(workspace, folder) : SaveSending(sending, workspace.Ask);
+    TRecord record(RecordPlacesOf(folder, campaign.Id, campaign.OwnData));
+    if (isStored) EndInRecord(record);
     if (isStored && workspace.Campaigns.Open(folder, place.empty())) {
       std::error_code ignored;
       std::filesystem::remove(former, ignored); // its name is free again when nothing is left there

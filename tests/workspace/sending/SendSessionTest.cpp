@@ -50,6 +50,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
 #include "workspace/CampaignArchives.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
@@ -129,6 +130,42 @@ TEST_F(SendSession, AShareThatGoesWhileTheChecklistIsOpenIsNamed) {
   EXPECT_EQ(Send(), "");
   ASSERT_FALSE(ask.Asked.empty());
   EXPECT_EQ(ask.Asked.back(), LocFormat("qsFolderAwayWait", campaign().Name()));
+}
+
+/// The server has taken the second message when nothing can be written down any more: the share goes, or somebody moves it.
+TEST_F(SendSession, ASendThatEndsWithoutItsFolderCountsOnceAndLeavesNobodyInDoubt) {
+  const std::string campaigns = disk / "CampaignPath", away = disk / "Away";
+  MakeList(6);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  int mails = 0;
+  for (const bool isMoved : {false, true}) {
+    SCOPED_TRACE(isMoved);
+    server.OnMessage = [&, count = 0](const auto &) mutable {
+      if (++count != 2) return "";
+      if (!isMoved) std::filesystem::copy(campaigns, away, std::filesystem::copy_options::recursive);
+      isMoved ? std::filesystem::rename(campaigns, away) : void(std::filesystem::remove_all(campaigns));
+      return "";
+    };
+    QTimer stop;
+    QObject::connect(&stop, &QTimer::timeout, [&] {
+      if (!DirectoryExists(campaigns)) workspace->Sending.Abort();
+    });
+    stop.start(500);
+    Send();
+    stop.stop();
+    mails += 2;
+    EXPECT_EQ(campaign().Preferences.SendCount, mails);
+    std::filesystem::rename(away, campaigns);
+    ask.Asked.clear();
+    workspace->Watch.Look();
+    EXPECT_EQ(campaign().Preferences.SendCount, mails);
+    EXPECT_THAT(campaign().Record->Doubtful(TRecord::Doubt::Nobodys), IsEmpty());
+  }
+  server.OnMessage = nullptr;
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_EQ(campaign().Preferences.SendCount, 6);
+  EXPECT_EQ(server.Mails().size(), 6U);
 }
 
 TEST_F(SendSession, TheChecklistPromisesTrackingOnlyWhenTheServiceAnswers) {
