@@ -220,10 +220,7 @@ std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
 /// False when the person wants this list to stay.
 bool TIncomingLists::AskAboutResults() {
   results_ = OldResults::Keep;
-  // After nothing but tests there are none to ask about.
-  if (!List().GetCount() || !campaign_.HasResults() ||
-      (!campaign_.ReachedCount() && !FileExists(campaign_.Folder + CampaignFile::TrackingResults)))
-    return true;
+  if (!List().GetCount() || !HasResultsOfPeople(campaign_)) return true;
   const std::optional<OldResults> answer = ::AskAboutResults(campaign_, ask_);
   results_ = answer.value_or(OldResults::Keep);
   return answer.has_value();

@@ -1,6 +1,8 @@
 #include "campaign/Campaign.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/AnotherMessage.h"
+#include "campaign/CampaignFiles.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
@@ -57,6 +59,21 @@ TEST(Campaign, ACopyHasRecordsOfItsOwn) {
   EXPECT_EQ(copy.Content.HeaderInfos.Subject, "Sale");
   campaign.Open(copy, false);
   EXPECT_EQ(campaign.Content.HeaderInfos.Subject, "Sale");
+}
+
+TEST(Campaign, AfterNothingButTestsNobodyIsAskedAboutResults) {
+  const TTemporaryFolder disk{MemoryDisk()};
+  TCampaignDocument document;
+  document.Folder = disk / "Spring/";
+  document.Preferences.Tracking.Id = "tested";
+  TCampaign campaign;
+  campaign.Open(document, false);
+  TScriptedAsk ask;
+  EXPECT_EQ(AskAboutResults(campaign, ask), OldResults::Delete);
+  ForcePath(document.Folder + "Tracking/");
+  WriteFile(document.Folder + CampaignFile::TrackingResults, "x");
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(AskAboutResults(campaign, ask), std::nullopt);
 }
 
 TEST(Campaign, ResultsGoWithTheirMessageOnceWhoUnsubscribedIsHeard) {
