@@ -131,6 +131,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("Others", "MessageOf", p.MessageOf, p.SentFor);
   ini.Field("Others", "SentWords", p.SentWords, "");
   ini.Field("Others", "CopiedMessage", p.CopiedMessage, "");
+  ini.Field("Others", "CopiedFrom", p.CopiedFrom, "");
   ini.Field("Others", "MessageGiven", p.IsMessageGiven, false);
   ini.Field("Others", "SigID", p.SignatureId, TCampaignPreferences::NoId);
   ini.Field("Others", "WCID", p.WebCopyId, TCampaignPreferences::NoId);
@@ -220,6 +221,18 @@ void TCampaignPreferences::CaclLengthsForMessage() {
 
 std::vector<std::string> TCampaignPreferences::Letter() const {
   return ParseTokens(Tracking.Id + ";" + Tracking.CopiedIds, ";");
+}
+
+std::vector<std::string> TCampaignPreferences::PlacesOfOriginals() const { return ParseTokens(CopiedFrom, "|"); }
+
+void TCampaignPreferences::NotePlaceOfOriginal(const std::string &campaignsFolder) {
+  constexpr size_t most = 5; // each is looked into before a send
+  std::vector<std::string> places = PlacesOfOriginals();
+  std::erase(places, campaignsFolder);
+  places.insert(places.begin(), campaignsFolder);
+  places.resize(std::min(places.size(), most));
+  CopiedFrom.clear();
+  for (const std::string &place : places) CopiedFrom += (CopiedFrom.empty() ? "" : "|") + place;
 }
 
 void TCampaignPreferences::ForgetTracking() {

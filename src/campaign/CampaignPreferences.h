@@ -47,6 +47,7 @@ struct TCampaignPreferences {
   std::string MessageOf; // the same of its message, which an agency may take over for another customer
   std::string SentWords; // what the latest send said (WordSketch.h)
   std::string CopiedMessage; // the same of the copied message, and what the originals had sent: see SentByOriginals
+  std::string CopiedFrom;    // see PlacesOfOriginals
   int NoMoreGreeting = 0;    // the greeting column was offered
   std::string LastImportFile;
   std::string PeopleSince; // when the list took the place of another, in milliseconds of UTC
@@ -109,6 +110,10 @@ struct TCampaignPreferences {
   void CaclLengthsForMessage();
   /// The ids by which the present letter is known to the record of the campaign and to returned mail; none before it is sent.
   std::vector<std::string> Letter() const;
+  /// The folders of campaigns in which the original of this copy lies, and those before it.
+  std::vector<std::string> PlacesOfOriginals() const;
+  /// The copy, which has the original's settings, doesn't lie in that folder of campaigns.
+  void NotePlaceOfOriginal(const std::string &campaignsFolder);
   /// The campaign as one that the service doesn't know yet.
   void ForgetTracking();
   /// The same, and never sent.

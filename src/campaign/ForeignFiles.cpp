@@ -158,6 +158,7 @@ void DoubtForeignSettings(const std::string &campaignFolder) {
   settings.WriteBool("Others", "MessageGiven", true);
   settings.WriteBool("Tracking", "USBGiven", true);
   settings.EraseKey("Others", "TestEmails"); // tests would go to people of somebody else
+  settings.EraseKey("Others", "CopiedFrom"); // who has the message would be looked up wherever he wants
   int table = 1;
   for (std::string number; !settings.ReadString("AutoUpdate", "List" + number).empty();
        number = std::to_string(++table))

@@ -194,30 +194,31 @@ int64_t LastBegun(const TRecordPlaces &places) {
   return last;
 }
 
-std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
+std::vector<std::string> RecordsWithMessage(const std::vector<std::string> &campaignsFolders,
                                             const std::vector<std::string> &message) {
   constexpr size_t threads = 16; // on a share each waits for the server: they wait together
-  const std::string folder = campaignsFolder + RecordsFolder + "/";
-  const std::vector<TSubFolder> records = GetFolders(folder);
+  std::vector<std::string> records;
+  for (const std::string &campaigns : campaignsFolders)
+    for (const TSubFolder &record : GetFolders(campaigns + RecordsFolder + "/"))
+      records.push_back(campaigns + RecordsFolder + "/" + record.name + "/");
   std::vector<char> isFound(records.size());
   EachAtOnce(records.size(), threads, [&](size_t i) {
     try {
-      isFound[i] = std::ranges::any_of(FilesOf(folder + records[i].name + "/"),
+      isFound[i] = std::ranges::any_of(FilesOf(records[i]),
                                        [&](const std::string &path) { return IsOfMessage(HeadOf(path), message); });
     } catch (const EFileError &) { // a colleague's, that this person may not read
     }
   });
-  std::vector<std::string> ids;
+  std::vector<std::string> found;
   for (size_t i = 0; i < records.size(); ++i)
-    if (isFound[i]) ids.push_back(records[i].name);
-  return ids;
+    if (isFound[i]) found.push_back(std::move(records[i]));
+  return found;
 }
 
-std::string KnownOfMessage(const std::string &campaignsFolder, const std::vector<std::string> &records,
-                           const std::vector<std::string> &message) {
+std::string KnownOfMessage(const std::vector<std::string> &records, const std::vector<std::string> &message) {
   std::string known;
-  for (const std::string &id : records)
-    for (const std::string &path : FilesOf(campaignsFolder + RecordsFolder + "/" + id + "/"))
+  for (const std::string &record : records)
+    for (const std::string &path : FilesOf(record))
       if (const std::vector<std::string> head = HeadOf(path); IsOfMessage(head, message))
         known += (known.empty() ? "" : ",") + head[0] + ":" + std::to_string(ReadFrom(path, 0).size());
   return known;
@@ -263,12 +264,12 @@ static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &me
   return {found.begin(), found.end()};
 }
 
-std::vector<std::string> WordingsOf(const std::string &campaignsFolder, std::vector<std::string> message) {
+std::vector<std::string> WordingsOf(const std::vector<std::string> &campaignsFolders,
+                                    std::vector<std::string> message) {
   for (size_t known = 0; known < message.size();) { // a copy may have gone on with one of them
     known = message.size();
-    for (const std::string &id : RecordsWithMessage(campaignsFolder, message))
-      std::ranges::move(SentInRoundOf(message, campaignsFolder + RecordsFolder + "/" + id + "/"),
-                        std::back_inserter(message));
+    for (const std::string &record : RecordsWithMessage(campaignsFolders, message))
+      std::ranges::move(SentInRoundOf(message, record), std::back_inserter(message));
   }
   return message;
 }
@@ -397,9 +398,10 @@ struct TRecord::TNews {
 
 TRecord::TRecord(TRecordPlaces places, std::string ownSend)
     : places_(std::move(places)), ownSend_(std::move(ownSend)), files_(std::make_unique<TFiles>()) {}
-TRecord::TRecord(const std::string &campaignsFolder, std::vector<std::string> message, const std::string &except)
-    : places_{campaignsFolder + RecordsFolder + "/" + except + "/", ""}, ownSend_("-"), message_(std::move(message)),
-      letter_(message_), files_(std::make_unique<TFiles>()) {}
+TRecord::TRecord(std::vector<std::string> campaignsFolders, std::vector<std::string> message, const std::string &except)
+    : places_{campaignsFolders.at(0) + RecordsFolder + "/" + except + "/", ""}, ownSend_("-"),
+      campaigns_(std::move(campaignsFolders)), message_(std::move(message)), letter_(message_),
+      files_(std::make_unique<TFiles>()) {}
 TRecord::~TRecord() = default;
 
 std::shared_ptr<TRecord> TRecord::Anew() const {
@@ -413,10 +415,8 @@ std::shared_ptr<TRecord> TRecord::Anew() const {
 const std::vector<std::string> &TRecord::FoldersOfMessage() {
   const auto begun = std::chrono::steady_clock::now();
   if (begun < lookForFolders_) return folders_;
-  const std::string records = FolderOf(WithoutEndSlash(places_.Shared));
-  folders_.clear();
-  for (const std::string &id : RecordsWithMessage(FolderOf(WithoutEndSlash(records)), message_))
-    if (const std::string folder = records + id + "/"; folder != places_.Shared) folders_.push_back(folder);
+  folders_ = RecordsWithMessage(campaigns_, message_);
+  std::erase(folders_, places_.Shared);
   const auto now = std::chrono::steady_clock::now();
   lookForFolders_ = now + 20 * (now - begun);
   return folders_;

@@ -82,15 +82,14 @@ std::set<std::vector<std::string>> MessagesSentIn(const std::string &folder);
 std::string LastMessageSentIn(const std::string &folder);
 /// When a program last began to add to it, by its own clock: seconds since 1970. Throws EFileError.
 int64_t LastBegun(const TRecordPlaces &places);
-/// Of all campaigns that this message was sent with, by one of its digests: their ids.
-std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder,
+/// Of all campaigns in these folders that this message was sent with, by one of its digests: the folders of their records.
+std::vector<std::string> RecordsWithMessage(const std::vector<std::string> &campaignsFolders,
                                             const std::vector<std::string> &message);
 /// How much these records tell of that message by now: as the lines name their files. Throws EFileError.
-std::string KnownOfMessage(const std::string &campaignsFolder, const std::vector<std::string> &records,
-                           const std::vector<std::string> &message);
+std::string KnownOfMessage(const std::vector<std::string> &records, const std::vector<std::string> &message);
 /// That message in all wordings: whoever corrects it between two sends, and includes nobody again, goes on with one message.
 /// Throws EFileError.
-std::vector<std::string> WordingsOf(const std::string &campaignsFolder, std::vector<std::string> message);
+std::vector<std::string> WordingsOf(const std::vector<std::string> &campaignsFolders, std::vector<std::string> message);
 /// A known computer (KnownComputers.h) has sent the letter of that id at the online service.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 
@@ -145,9 +144,9 @@ class TRecord {
 public:
   /// `ownSend`: the id of one that needs to hear only of the others.
   explicit TRecord(TRecordPlaces places, std::string ownSend = "-");
-  /// Of all sends of one message, by whichever campaigns, but for the campaign `except`. It follows that message: by the digests
-  /// of its wordings.
-  TRecord(const std::string &campaignsFolder, std::vector<std::string> message, const std::string &except = "-");
+  /// Of all sends of one message, by whichever campaigns of these folders, but for the campaign `except` of the first. It follows
+  /// that message: by the digests of its wordings.
+  TRecord(std::vector<std::string> campaignsFolders, std::vector<std::string> message, const std::string &except = "-");
   ~TRecord();
   TRecord(const TRecord &) = delete;
   TRecord &operator=(const TRecord &) = delete;
@@ -300,7 +299,7 @@ private:
 
   const TRecordPlaces places_;
   const std::string ownSend_;
-  const std::vector<std::string> message_;
+  const std::vector<std::string> campaigns_, message_;
   std::vector<std::string> folders_; // of the campaigns with that message
   std::chrono::steady_clock::time_point lookForFolders_{};
   std::vector<std::string> letter_{"-"}; // as in the files

@@ -1,4 +1,5 @@
 #include "sending/ReachedTwice.h"
+#include "base/Paths.h"
 #include "campaign/Record.h"
 #include "campaign/RecordFile.h"
 #include "campaign/SaveSending.h"
@@ -8,33 +9,33 @@
 #include <algorithm>
 #include <set>
 
-TReachedTwice FindReachedTwice(const std::string &campaignsFolder, const std::string &campaign,
+TReachedTwice FindReachedTwice(const std::vector<std::string> &campaignsFolders, const std::string &campaign,
                                const TReachedTwice &known) {
-  const auto placesOf = [&](const std::string &id) { return RecordPlacesOf(campaignsFolder + "-/", id); };
-  if (TSendRecord::IsInUse(placesOf(campaign))) return known; // at the end of that send
-  const std::set<std::vector<std::string>> messages = MessagesSentIn(placesOf(campaign).Shared);
+  const TRecordPlaces places = RecordPlacesOf(campaignsFolders.at(0) + "-/", campaign);
+  if (TSendRecord::IsInUse(places)) return known; // at the end of that send
+  const std::set<std::vector<std::string>> messages = MessagesSentIn(places.Shared);
   TReachedTwice found{.Campaign = campaign};
   std::vector<std::string> wordings;
   for (const std::vector<std::string> &message : messages)
     wordings.insert(wordings.end(), message.begin(), message.end());
-  if (!wordings.empty()) found.Records = RecordsWithMessage(campaignsFolder, wordings);
-  if (std::ranges::find(found.Records, campaign) == found.Records.end()) found.Records.push_back(campaign);
+  if (!wordings.empty()) found.Records = RecordsWithMessage(campaignsFolders, wordings);
+  if (std::ranges::find(found.Records, places.Shared) == found.Records.end()) found.Records.push_back(places.Shared);
   std::set<std::string> computers;
-  for (const std::string &id : found.Records) {
-    found.Size += SizeOfRecord(placesOf(id));
-    computers.merge(ComputersOf(placesOf(id).Shared));
+  for (const std::string &record : found.Records) {
+    found.Size += SizeOfRecord({record, ""});
+    computers.merge(ComputersOf(record));
   }
   if (found.Campaign == known.Campaign && found.Size == known.Size) return known;
   std::set<std::string> people;
   const auto add = [&](const TRecord &record) {
     for (std::string &key : record.ReachedTwice()) people.insert(std::move(key));
   };
-  TRecord own(placesOf(campaign));
+  TRecord own(places);
   own.Read(TRecord::Sender::This);
   add(own);
   if (found.Records.size() > 1 && computers.size() > 1) // one computer sends a message by one campaign at a time
     for (const std::vector<std::string> &message : messages) {
-      TRecord all(campaignsFolder, message);
+      TRecord all(campaignsFolders, message);
       all.Read(TRecord::Sender::This);
       add(all);
     }
@@ -50,8 +51,9 @@ bool TellReachedTwice(TSession &session, const TReachedTwice &found) {
   const auto count = static_cast<int>(people.size());
   const int64_t told = session.Settings.ReadInteger(counts, campaign.Id);
   if (count == told) return false;
-  const bool isTold = std::ranges::any_of(
-      found.Records, [&](const std::string &id) { return session.Settings.ReadInteger(counts, id) >= count; });
+  const bool isTold = std::ranges::any_of(found.Records, [&](const std::string &record) {
+    return session.Settings.ReadInteger(counts, LastFolder(record)) >= count;
+  });
   const bool isNew = count > told && WriteReachedTwice(campaign.History, people);
   if (isNew) SaveSending(campaign, session.Ask);
   if (!isTold) session.Ask.Tell(LocFormat("qsReachedTwice", count, campaign.Name(), NamesOf(people)));

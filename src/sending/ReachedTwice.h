@@ -10,12 +10,12 @@ class TSession;
 
 struct TReachedTwice {
   std::string Campaign;             // its id
-  std::vector<std::string> Records; // its own, and those of others with a message of it
+  std::vector<std::string> Records; // the folders of its own, and of those of others with a message of it
   int64_t Size = 0;                 // of these: what is known holds until they grow
   std::vector<std::string> People;  // keys
 };
-/// For any thread. `known`: what the last look has found. Throws EFileError.
-TReachedTwice FindReachedTwice(const std::string &campaignsFolder, const std::string &campaign,
+/// For any thread. The campaign lies in the first folder; `known`: what the last look has found. Throws EFileError.
+TReachedTwice FindReachedTwice(const std::vector<std::string> &campaignsFolders, const std::string &campaign,
                                const TReachedTwice &known = {});
 
 /// Of the open campaign. True when the history tells something new.

@@ -10,13 +10,14 @@
 #include <algorithm>
 #include <string_view>
 
-TReturnedMails::TReturnedMails(const std::string &campaignsFolder, const std::string &blacklistsFolder,
+TReturnedMails::TReturnedMails(const std::vector<std::string> &campaignsFolders, const std::string &blacklistsFolder,
                                std::span<const std::string> records) {
   std::map<std::string, std::string> letters; // and in which record each stands
-  for (const TCampaignFolder &folder : CampaignFolders(campaignsFolder))
-    if (std::ranges::find(records, folder.RecordId) != records.end())
-      for (const std::string &id : {folder.TrackingId, folder.CampaignId})
-        letters[LowerText(StemOfId(id))] = folder.RecordId;
+  for (const std::string &campaigns : campaignsFolders)
+    for (const TCampaignFolder &folder : CampaignFolders(campaigns))
+      if (const std::string record = RecordPlacesOf(campaigns + folder.Name + "/", folder.RecordId).Shared;
+          std::ranges::find(records, record) != records.end())
+        for (const std::string &id : {folder.TrackingId, folder.CampaignId}) letters[LowerText(StemOfId(id))] = record;
   letters.erase("");
   const auto take = [&](std::string_view address, std::string_view from, std::string_view date) {
     const TSourceOfRow source(from);
@@ -34,9 +35,9 @@ TReturnedMails::TReturnedMails(const std::string &campaignsFolder, const std::st
   ForEachEarlierRow(path, [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
 }
 
-bool TReturnedMails::HasAllLetters(const TRecord &record, const std::string &id, const std::string &key) const {
+bool TReturnedMails::HasAllLetters(const TRecord &record, const std::string &folder, const std::string &key) const {
   const auto returned = returned_.find(key);
   if (returned == returned_.end()) return false;
-  const auto ofRecord = [&](const auto &mail) { return mail.first == id; };
+  const auto ofRecord = [&](const auto &mail) { return mail.first == folder; };
   return std::ranges::count_if(returned->second, ofRecord) >= std::max(record.LettersTo(key), 1);
 }

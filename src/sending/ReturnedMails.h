@@ -6,19 +6,20 @@
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 class TRecord;
 
 class TReturnedMails {
 public:
-  /// `records`: those of the letters that are meant, by their ids.
-  TReturnedMails(const std::string &campaignsFolder, const std::string &blacklistsFolder,
+  /// `records`: those of the letters that are meant, by their folders.
+  TReturnedMails(const std::vector<std::string> &campaignsFolders, const std::string &blacklistsFolder,
                  std::span<const std::string> records);
 
   /// One of the letters, or a mail that doesn't tell which one it was.
   bool HasPerhaps(const std::string &key) const { return returned_.contains(key) || unknown_.contains(key); }
   /// As many of them as have left for him by this record. Two of one day count as one: he is asked about.
-  bool HasAllLetters(const TRecord &record, const std::string &id, const std::string &key) const;
+  bool HasAllLetters(const TRecord &record, const std::string &folder, const std::string &key) const;
 
 private:
   std::map<std::string, std::set<std::pair<std::string, std::string>>> returned_; // by key: records and days

@@ -55,18 +55,18 @@ std::vector<std::string> MessageWithOriginals(const TSession &session) {
 void ReadRecords(const TSession &session, const std::vector<std::string> &records, const std::function<void()> &read) {
   constexpr int64_t longRecords = 1'000'000; // bytes: others are read in a moment
   int64_t size = 0;
-  for (const std::string &id : records) size += SizeOfRecord(RecordPlacesOf(session.Campaign.Folder, id));
+  for (const std::string &record : records) size += SizeOfRecord({record, ""});
   if (size < longRecords) read();
   else session.Ask.RunWithProgress(Loc("qsCheckingRecipients"), false, [&](TProgress &) { read(); });
 }
 
-TSameMessage::TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign,
-                           std::vector<std::string> message)
-    : campaigns_(std::move(campaignsFolder)), blacklists_(std::move(blacklistsFolder)), id_(std::move(campaign)),
+TSameMessage::TSameMessage(std::vector<std::string> campaignsFolders, std::string blacklistsFolder,
+                           std::string campaign, std::vector<std::string> message)
+    : campaigns_(std::move(campaignsFolders)), blacklists_(std::move(blacklistsFolder)), id_(std::move(campaign)),
       message_(std::move(message)) {}
 
 TSameMessage::TSameMessage(const TSession &session)
-    : TSameMessage(session.CampaignsBeside(), session.Folders.Blacklists, session.Campaign.Id,
+    : TSameMessage(session.CampaignPlaces(), session.Folders.Blacklists, session.Campaign.Id,
                    MessageWithOriginals(session)) {
   ReadRecords(session, RecordsWithMessage(campaigns_, message_), [this, list = session.Campaign.Recipients] {
     TRecord others(campaigns_, message_, id_);
@@ -78,12 +78,18 @@ TSameMessage::TSameMessage(const TSession &session)
 }
 
 bool TSameMessage::BeginTurn() {
-  turn_.emplace(campaigns_ + RecordsFolder, ".sending-" + message_.back(), TLockFile::Kind::Alone);
-  return !turn_->IsTaken();
+  turn_.clear();
+  for (const std::string &campaigns : campaigns_)
+    if (turn_.emplace_back(campaigns + RecordsFolder, ".sending-" + message_.back(), TLockFile::Kind::Alone)
+            .IsTaken()) {
+      turn_.clear(); // whoever has it there may wait for another one of them
+      return false;
+    }
+  return true;
 }
 
 void TSameMessage::EndTurn() {
-  turn_.reset();
+  turn_.clear();
   others_.reset(); // there may be a million people
 }
 

@@ -6,6 +6,7 @@
 #include "campaign/RecordFile.h"
 #include "sending/ReturnedMails.h"
 #include <functional>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -23,7 +24,7 @@ public:
   /// That of the open campaign, and who has it by now. Throws EFileError.
   explicit TSameMessage(const TSession &session);
   /// That of another campaign (its id), which nobody has. `message`: the digests of its wordings, that of the original last.
-  TSameMessage(std::string campaignsFolder, std::string blacklistsFolder, std::string campaign,
+  TSameMessage(std::vector<std::string> campaignsFolders, std::string blacklistsFolder, std::string campaign,
                std::vector<std::string> message);
   /// A person wants that those get it again who had it then. He was asked about `people`, when `asked` was known, and `moved`:
   /// the record of the send tells it the next one (TSendRecord::TRepeated).
@@ -49,7 +50,8 @@ public:
 private:
   bool HasNewLetter(const std::string &key) const;
 
-  const std::string campaigns_, blacklists_, id_; // the last is the open campaign's
+  const std::vector<std::string> campaigns_; // their folders
+  const std::string blacklists_, id_;        // the last is the open campaign's
   const std::vector<std::string> message_;
   std::unordered_map<std::string, int> then_; // by keys: how many had left for the person
   std::string known_;
@@ -57,5 +59,5 @@ private:
   std::unique_ptr<TRecord> others_;
   std::unordered_multimap<std::string, std::string> addresses_; // by keys, those of the same people
   std::optional<TReturnedMails> returned_;
-  std::optional<TLockFile> turn_;
+  std::list<TLockFile> turn_; // in each folder
 };

@@ -1,6 +1,7 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
 #include "campaign/FolderState.h"
@@ -332,7 +333,9 @@ void TSendChecks::KeepElsewhere(const TElsewhere &people) const {
 bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
   const TElsewhere before = campaign.Record ? ReadElsewhere() : TElsewhere();
-  if (before.empty()) return true;
+  bool isOneAway = false; // there nothing was canceled, as far as anybody knows
+  session_.CampaignPlaces(&isOneAway);
+  if (before.empty() || isOneAway) return true;
   std::map<std::string, std::vector<std::string>> having; // by message, where they are
   for (const auto &[message, people] : before)
     if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_))
@@ -387,7 +390,9 @@ bool TSendChecks::MayRepeat() {
   using TActs = std::vector<std::string>;
   // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
   const std::vector<std::string> campaigns = CampaignsWithMessage(session_, KeysOfAll(others));
-  std::string by = campaigns.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
+  std::vector<std::string> names;
+  for (const std::string &folder : campaigns) names.push_back(LastFolder(folder));
+  std::string by = names.empty() || others.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(names));
   std::vector<std::string> successors;
   RunLong(false, [&, list = campaign.Recipients](TProgress *) {
     successors = PeopleAtAddressesOfOthers(session_, list, others, campaigns);

@@ -1,6 +1,7 @@
 #include "sending/SentFlags.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
@@ -47,15 +48,16 @@ int CountOfEarlierMessages(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record || campaign.Reached.Count() == 0 || !campaign.Record->HasSendEnded()) return 0;
   int people = 0;
-  ReadRecords(session, {campaign.Id}, [&, message = DigestsOfMessage(session), list = campaign.Recipients] {
-    TRecord record(campaign.RecordPlaces());
-    record.Read();
-    std::unordered_set<std::string> others = record.WhoGotOthersThan(message);
-    const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
-    for (const TRow row : list.Rows()) // who stands there twice is one
-      if (!others.empty() && ReadSentState(row.GetField(sent)) == SentState::Sent)
-        people += static_cast<int>(others.erase(std::string(row.GetField(md5))));
-  });
+  ReadRecords(
+      session, {campaign.RecordPlaces().Shared}, [&, message = DigestsOfMessage(session), list = campaign.Recipients] {
+        TRecord record(campaign.RecordPlaces());
+        record.Read();
+        std::unordered_set<std::string> others = record.WhoGotOthersThan(message);
+        const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+        for (const TRow row : list.Rows()) // who stands there twice is one
+          if (!others.empty() && ReadSentState(row.GetField(sent)) == SentState::Sent)
+            people += static_cast<int>(others.erase(std::string(row.GetField(md5))));
+      });
   return people;
 }
 
@@ -90,15 +92,16 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
   const TCampaign &campaign = session.Campaign;
   const bool hasBegun = !areMarked && HasBegun(campaign);
   std::unordered_set<std::string> people;
-  const auto read = [&](const std::string &id) {
-    if (hasBegun && id == campaign.Id) return; // whoever isn't reached here was freed by a person
-    TRecord record(RecordPlacesOf(campaign.Folder, id));
+  const auto read = [&](const std::string &folder) {
+    const bool isOwn = folder == campaign.RecordPlaces().Shared;
+    if (hasBegun && isOwn) return; // whoever isn't reached here was freed by a person
+    TRecord record(TRecordPlaces{folder, ""});
     // Whoever includes everybody again here, and writes something else, means another message.
-    record.Follow(id == campaign.Id ? WordingsOf(session.CampaignsBeside(), digests) : message);
-    if (!withRepeated && id != campaign.Id) record.LeaveOutRepeated(campaign.RecordPlaces());
+    record.Follow(isOwn ? WordingsOf(session.CampaignPlaces(), digests) : message);
+    if (!withRepeated && !isOwn) record.LeaveOutRepeated(campaign.RecordPlaces());
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
-      if (!returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
+      if (!returned.HasAllLetters(record, folder, std::string(key))) people.emplace(key);
     });
   };
   std::ranges::for_each(records, read);
@@ -110,16 +113,16 @@ static std::vector<std::string> InAllWordings(const TSession &session, std::vect
   const TCampaign &campaign = session.Campaign;
   const std::string last = campaign.Reached.Count() > 0 ? LastMessageSentIn(campaign.RecordPlaces().Shared) : "";
   std::ranges::move(campaign.OriginalsOfCopy(last), std::back_inserter(message));
-  return WordingsOf(session.CampaignsBeside(), std::move(message));
+  return WordingsOf(session.CampaignPlaces(), std::move(message));
 }
 
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
   const std::vector<std::string> digests = DigestsOfMessage(session), message = InAllWordings(session, digests);
-  const std::vector<std::string> records = RecordsWithMessage(session.CampaignsBeside(), message);
+  const std::vector<std::string> records = RecordsWithMessage(session.CampaignPlaces(), message);
   std::unordered_set<std::string> people;
   if (!records.empty())
     ReadRecords(session, records, [&] {
-      const TReturnedMails returned(session.CampaignsBeside(), session.Folders.Blacklists, records);
+      const TReturnedMails returned(session.CampaignPlaces(), session.Folders.Blacklists, records);
       people = PeopleOfRecords(session, records, digests, message, returned);
     });
   return people;
@@ -133,12 +136,12 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
                                             bool areMarked, std::string *known) {
   const TCampaign &campaign = session.Campaign;
   const std::vector<std::string> message = InAllWordings(session, digests);
-  const std::vector<std::string> records = RecordsWithMessage(session.CampaignsBeside(), message);
+  const std::vector<std::string> records = RecordsWithMessage(session.CampaignPlaces(), message);
   if (!campaign.Record || records.empty()) return {};
   std::vector<std::string> keys;
   ReadRecords(session, records, [&] {
-    const TReturnedMails returned(session.CampaignsBeside(), session.Folders.Blacklists, records);
-    if (known) *known = KnownOfMessage(session.CampaignsBeside(), records, message);
+    const TReturnedMails returned(session.CampaignPlaces(), session.Folders.Blacklists, records);
+    if (known) *known = KnownOfMessage(records, message);
     std::unordered_set<std::string> people =
         PeopleOfRecords(session, records, digests, message, returned, areMarked, areMarked);
     std::erase_if(people, [&](const std::string &key) { return !areMarked && campaign.Reached.Has(key); });
@@ -163,7 +166,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
-  const TReturnedMails returned(session.CampaignsBeside(), session.Folders.Blacklists, std::span(&campaign.Id, 1));
+  const std::string record = campaign.RecordPlaces().Shared;
+  const TReturnedMails returned(session.CampaignPlaces(), session.Folders.Blacklists, std::span(&record, 1));
   struct TFormer {
     std::string Key;
     bool IsBack; // there
@@ -200,26 +204,29 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const
 }
 
 std::vector<std::string> CampaignsWithMessage(const TSession &session, const std::vector<std::string> &people) {
-  const std::string campaigns = session.CampaignsBeside();
+  const std::vector<std::string> places = session.CampaignPlaces();
   const std::vector<std::string> message = InAllWordings(session, DigestsOfMessage(session));
-  std::vector<std::string> records = RecordsWithMessage(campaigns, message);
+  std::vector<std::string> records = RecordsWithMessage(places, message);
   ReadRecords(session, records, [&] {
-    std::erase_if(records, [&](const std::string &id) {
-      TRecord record(RecordPlacesOf(session.Campaign.Folder, id));
+    std::erase_if(records, [&](const std::string &folder) {
+      TRecord record(TRecordPlaces{folder, ""});
       record.Follow(message);
       record.Read();
       return std::ranges::none_of(people, [&](const std::string &key) { return record.LettersTo(key) > 0; });
     });
   });
-  std::vector<std::string> names, sent;
-  for (const TCampaignFolder &folder : CampaignFolders(campaigns)) {
-    if (std::ranges::find(records, folder.RecordId) == records.end()) continue;
-    names.push_back(folder.Name);
-    if (WasSentOrPlanned(campaigns + folder.Name + "/")) sent.push_back(folder.Name); // a version of it has its record
-  }
-  if (!sent.empty()) names = std::move(sent);
-  if (names.size() > 1) std::erase(names, session.Campaign.Name()); // whose own send was stopped before anybody got it
-  return names;
+  std::vector<std::string> folders, sent;
+  for (const std::string &campaigns : places)
+    for (const TCampaignFolder &campaign : CampaignFolders(campaigns)) {
+      const std::string folder = campaigns + campaign.Name + "/";
+      if (std::ranges::find(records, RecordPlacesOf(folder, campaign.RecordId).Shared) == records.end()) continue;
+      folders.push_back(folder);
+      if (WasSentOrPlanned(folder)) sent.push_back(folder); // a version of it has its record
+    }
+  if (!sent.empty()) folders = std::move(sent);
+  if (folders.size() > 1)
+    std::erase(folders, session.Campaign.Folder); // whose own send was stopped before anybody got it
+  return folders;
 }
 
 std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, const TDataList &list,
@@ -231,8 +238,7 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
   for (const TRow row : list.Rows())
     if (wanted.contains(row.GetField(email))) rows.emplace(LowerText(row.GetField(email)), row);
   std::set<std::string> people;
-  for (const std::string &campaign : rows.empty() ? std::vector<std::string>() : campaigns) {
-    const std::string folder = session.CampaignsBeside() + campaign + "/";
+  for (const std::string &folder : rows.empty() ? std::vector<std::string>() : campaigns) {
     if (folder == session.Campaign.Folder) continue;
     TCampaignDocument other;
     try {
@@ -259,7 +265,9 @@ std::optional<TReportedSend> SentUnknownHere(const TSession &session) {
     const bool isInList = sent.Record == campaign.Id && sent.People <= campaign.Reached.Count();
     if (isInList || !IsRecordId(sent.Record)) return true;
     try {
-      return SizeOfRecord(RecordPlacesOf(campaign.Folder, sent.Record)) >= sent.Size;
+      return std::ranges::any_of(session.CampaignPlaces(), [&](const std::string &campaigns) {
+        return SizeOfRecord(RecordPlacesOf(campaigns + "-/", sent.Record)) >= sent.Size;
+      });
     } catch (const EFileError &) { // a colleague's, that this person may not read
       return false;
     }
@@ -275,7 +283,8 @@ std::optional<TReportedSend> SentUnknownHere(const TSession &session) {
   return most == all.end() ? std::nullopt : std::optional(*most);
 }
 
-void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {
+void TakeOwnRecord(TCampaign &campaign) {
+  const std::string campaignsFolder = FolderAbove(campaign.Folder); // who has it shares it there alone
   const auto isShared = [&](const TCampaignFolder &other) {
     return campaignsFolder + other.Name + "/" != campaign.Folder && other.RecordId == campaign.Id;
   };

@@ -35,7 +35,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 /// Who has it from this very campaign. Since then somebody has typed a new address into his row. `list`: that of the campaign, or
 /// its copy on another thread.
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list);
-/// The names of the campaigns that have sent the open one's message, in whatever wording, or will, to one of these people: keys.
+/// The folders of the campaigns that have sent the open one's message, in whatever wording, or will, to one of these people: keys.
 std::vector<std::string> CampaignsWithMessage(const TSession &session, const std::vector<std::string> &people);
 /// Of these addresses in the list, whose were somebody else's in the lists of those campaigns: their present people, with names.
 std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, const TDataList &list,
@@ -46,7 +46,7 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
 std::optional<TReportedSend> SentUnknownHere(const TSession &session);
 /// A campaign that was copied in the file manager has its original's record, so that nobody gets a message twice. What one of them
 /// is about to forget doesn't concern the other. Throws EFileError.
-void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder);
+void TakeOwnRecord(TCampaign &campaign);
 /// The record is hidden, and stayed behind when somebody copied his campaigns to another computer. Their lists know whom they
 /// reached: without a record a copy of the message would go to the same people. Throws ETovarelle.
 void FillMissingRecord(TSession &session);

@@ -1,10 +1,14 @@
 #include "session/Session.h"
+#include "base/Disks.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "message/MergeFields.h"
 #include "session/ChosenSettings.h"
 #include "session/Senders.h"
+#include <algorithm>
+#include <filesystem>
 #include <memory>
+#include <system_error>
 
 namespace {
 
@@ -24,6 +28,19 @@ TSession::TSession(TSettings &settings, TAsk &ask) : Settings(settings), Ask(ask
 void TSession::ReadOptionsAffichage() {
   Options.ReadOptionsAffichage(Folders.ApplicationData());
   Folders.Load();
+}
+
+std::vector<std::string> TSession::CampaignPlaces(bool *isOneAway) const {
+  std::vector<std::string> places{FolderAbove(Campaign.Folder)}, others = Campaign.Preferences.PlacesOfOriginals();
+  others.insert(others.begin(), Folders.Campaigns);
+  for (const std::string &other : others) {
+    std::error_code error;
+    const auto isSame = [&](const std::string &place) { return std::filesystem::equivalent(place, other, error); };
+    const bool isThere = StateOfDisk(other) == DiskState::There && DirectoryExists(other);
+    if (!isThere && isOneAway) *isOneAway = true;
+    if (isThere && std::ranges::none_of(places, isSame)) places.push_back(other);
+  }
+  return places;
 }
 
 void TSession::WriteRegisters() {

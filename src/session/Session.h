@@ -22,6 +22,7 @@
 #include "shared/Settings.h"
 #include <map>
 #include <string>
+#include <vector>
 
 /// Where the text on the clipboard was copied, with the rules of that campaign; empty when another program has put it
 /// there.
@@ -42,8 +43,10 @@ public:
 
   TAppFlags Flags;
   TFolders Folders;
-  /// Those beside the open one, with the records of all: on a colleague's share it may lie among others than this person's own.
-  std::string CampaignsBeside() const { return FolderAbove(Campaign.Folder); }
+  /// Where campaigns lie that may send the open one's message, too, with the records of all. The folder around the open one comes
+  /// first: on a colleague's share that isn't this person's own. A copy knows those around its originals. Whoever isn't there just now
+  /// is left out, and `isOneAway` then true.
+  std::vector<std::string> CampaignPlaces(bool *isOneAway = nullptr) const;
   TProgramSettings Program;
   TOptions Options;
   TSignatures Signatures;

@@ -258,12 +258,11 @@ void TCampaignWatch::KeepAllRecords() {
   if (looksAtAllRecords_++ % LooksForAllRecords) return;
   w_.Campaigns.Unsaved().KeepFiles(); // some may have come late
   if (keeping_.Running()) return;
-  const auto keep = [campaigns = w_.Folders.Campaigns, own = w_.Folders.ApplicationData(),
-                     beside = w_.CampaignsBeside(), open = w_.Campaign.Place() ? w_.Campaign.Id : "",
-                     known = twice_](TJob &, TReachedTwice &twice) {
+  const auto keep = [campaigns = w_.Folders.Campaigns, own = w_.Folders.ApplicationData(), places = w_.CampaignPlaces(),
+                     open = w_.Campaign.Place() ? w_.Campaign.Id : "", known = twice_](TJob &, TReachedTwice &twice) {
     try {
       KeepRecords(campaigns, own);
-      if (!open.empty()) twice = FindReachedTwice(beside, open, known);
+      if (!open.empty()) twice = FindReachedTwice(places, open, known);
     } catch (const EFileError &) { // the next minute tries again
     }
   };

@@ -624,7 +624,7 @@ bool TCampaigns::SaveCampaign() {
   // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.
   if (campaign.Record && campaign.Reached.IsCleared()) {
     NoteBeside(w_, [&] { // the answer was about this campaign, not about the one that it is a copy of
-      TakeOwnRecord(campaign, w_.Folders.Campaigns);
+      TakeOwnRecord(campaign);
       KnowCampaign(campaign.Folder, w_.Folders.ApplicationData(), campaign.Preferences.CampaignId);
     });
     DelTree(campaign.Folder +
@@ -893,6 +893,8 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
       document.NoteOriginals(sent);
+      if (const std::string place = FolderAbove(source); place != FolderAbove(folder))
+        document.Preferences.NotePlaceOfOriginal(place);
       made = document.Save(folder, w_.Ask);
       document.ClearUnusedFromHtmlCacheIncluded(folder);
     });

@@ -137,7 +137,7 @@ void SeparateCustomers(TCampaign &campaign, const TFolders &folders) {
   const std::vector<std::string> customers = ParseTokens(campaign.Preferences.SentFor, " ");
   const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));
   if (customers.empty() || company.empty() || std::ranges::find(customers, company) != customers.end()) return;
-  TakeOwnRecord(campaign, folders.Campaigns);
+  TakeOwnRecord(campaign);
   KnowCampaign(campaign.Folder, folders.ApplicationData(), campaign.Preferences.CampaignId);
 }
 

@@ -465,8 +465,8 @@ TEST_F(Record, ASendNamesTheWordingsThatItsCampaignWasCopiedFrom) {
   EXPECT_EQ(MessageInWordings("3", {}), "3");
   TSendRecord(places, "letter", message).Write(Keys("a"), MessageFate::Arrived);
   EXPECT_EQ(LastMessageSentIn(places.Shared), "3");
-  EXPECT_THAT(WordingsOf(campaigns, {"1"}), UnorderedElementsAre("1", "2", "3"));
-  EXPECT_THAT(WordingsOf(campaigns, {"4"}), ElementsAre("4"));
+  EXPECT_THAT(WordingsOf({campaigns}, {"1"}), UnorderedElementsAre("1", "2", "3"));
+  EXPECT_THAT(WordingsOf({campaigns}, {"4"}), ElementsAre("4"));
 }
 
 /// Whether the rest of a list still waits for its message, and who has got which.

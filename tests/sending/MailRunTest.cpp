@@ -299,7 +299,7 @@ TEST_F(MailRun, InAFolderThatAToolCopiesOneOfTwoCopiesOfACampaignWaits) {
     plan.Smtp.Port = servers[i].Port();
     plan.MessageDigest = "news";
     plan.SameMessage =
-        std::make_shared<TSameMessage>(campaigns[i], folder.Path(), id, std::vector<std::string>{"news"});
+        std::make_shared<TSameMessage>(std::vector{campaigns[i]}, folder.Path(), id, std::vector<std::string>{"news"});
     plan.OthersInterval = 50ms;
     plan.OthersPatience = 2s;
     return std::async(std::launch::async, [plan] { return TMailRun(plan).Run(); });

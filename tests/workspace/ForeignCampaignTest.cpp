@@ -76,6 +76,7 @@ constexpr TSaying settings_[] = {
     {"Others/PeopleOf", "x.example", Does::TakesIt},
     {"Others/MessageOf", "x.example", Does::TakesIt}, // all of it is asked about
     {"Others/CopiedMessage", "00 1", Does::TakesIt},  // who has it already is asked about
+    {"Others/CopiedFrom", "/net/evil.example/", Does::ForgetsIt},
     {"Others/SentWords", "00", Does::TakesIt},
     {"Others/MessageGiven", "0", Does::SaysSo},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},

@@ -194,7 +194,7 @@ TEST_F(Workspace, IncludingEverybodyInACopyFreesNobodyInItsOriginal) {
   TRecord(Campaign().RecordPlaces()).Add(std::array{KeyOfAddress("a@x.example", Campaign().Recipients)});
   CopyTree(Folder("Spring"), Folder("Again"));
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
-  TakeOwnRecord(Campaign(), workspace->Folders.Campaigns);
+  TakeOwnRecord(Campaign());
   KnowCampaign(Folder("Again"), workspace->Folders.ApplicationData());
   EmailsDbClear(Campaign());
   Campaign().SetDirty(false);

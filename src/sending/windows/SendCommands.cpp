@@ -171,7 +171,7 @@ bool TSendCommands::IncludeAgain(const std::vector<std::string> &except) {
     return false;
   bool isDone = false;
   try {
-    TakeOwnRecord(w_.Campaign, w_.Folders.Campaigns);
+    TakeOwnRecord(w_.Campaign);
     KnowCampaign(w_.Campaign.Folder, w_.Folders.ApplicationData(), w_.Campaign.Preferences.CampaignId);
     isTracked ? TrackingAndEmailsDBClear(w_.Campaign, except) : EmailsDbClear(w_.Campaign, except);
     w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {

@@ -447,6 +447,36 @@ TEST_F(SendSession, ACopyBesideItsOriginalIsAskedAboutWhereverTheyLie) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(0)), HasSubstr(Address(2))));
 }
 
+/// A draft from a colleague's share is copied home, and the colleague sends it first.
+TEST_F(SendSession, ACopyAtHomeAndItsOriginalOnAShareKnowEachOther) {
+  MakeList(3);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ForcePath(workspace->Folders.Campaigns = disk / "Own/");
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  const std::string copy = campaign().Folder;
+  ASSERT_EQ(copy, disk / "Own/Copy/");
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(copy));
+  ask.Answer(Modal::Yes); // to the others
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr(Address(0)), HasSubstr(Address(1)), HasSubstr("Spring"))));
+  EXPECT_EQ(server.Mails().size(), 3U);
+
+  std::filesystem::rename(disk / "CampaignPath", disk / "Away");
+  EXPECT_EQ(Send(), "") << "nobody is left, also while the share is away";
+  std::filesystem::rename(disk / "Away", disk / "CampaignPath");
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(2)), HasSubstr("Copy")));
+  EXPECT_EQ(server.Mails().size(), 3U);
+}
+
 TEST_F(SendSession, ACopyOfWhatWasWrittenAnewIsAnotherMessage) {
   MakeList(3);
   Write("Hello, come and see the garden");

@@ -191,7 +191,7 @@ TEST_F(SharedCampaign, WhoGotItTwiceFromTwoCopiesOfTheFolderIsNamedOnBothCompute
     Start();
     ask.Asked.clear();
     ASSERT_TRUE(workspace->Campaigns.LoadCampaign(campaigns + "Spring/"));
-    TellReachedTwice(*workspace, FindReachedTwice(campaigns, campaign().Id));
+    TellReachedTwice(*workspace, FindReachedTwice({campaigns}, campaign().Id));
     if (isTold) EXPECT_THAT(ask.Asked, Not(Contains(names)));
     else EXPECT_THAT(ask.Asked, Contains(names));
     EXPECT_THAT(ask.Asked, Contains(HasSubstr("Recipients (conflicted copy).txt")));
@@ -208,7 +208,7 @@ TEST_F(SharedCampaign, WhoGotItTwiceByACopyFromAnotherComputerIsNamedOnce) {
   const std::string campaigns = disk / "CampaignPath/", original = Folder(), message = DigestOfMessage(*workspace);
   const auto look = [&] {
     ask.Asked.clear();
-    TellReachedTwice(*workspace, FindReachedTwice(campaigns, campaign().Id));
+    TellReachedTwice(*workspace, FindReachedTwice({campaigns}, campaign().Id));
     return ask.Asked;
   };
   ask.AnswerText("Copy");
@@ -247,7 +247,7 @@ TEST_F(SharedCampaign, WhoGetsItOnceMoreFromACopyAsAPersonWantsIsntNamed) {
   ask.Answer(Modal::Yes); // once more
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ASSERT_THAT(server.Mails(), SizeIs(4));
-  const TReachedTwice found = FindReachedTwice(disk / "CampaignPath/", campaign().Id);
+  const TReachedTwice found = FindReachedTwice({disk / "CampaignPath/"}, campaign().Id);
   EXPECT_THAT(found.Records, SizeIs(2));
   EXPECT_THAT(found.People, IsEmpty());
 }
