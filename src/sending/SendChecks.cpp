@@ -511,6 +511,9 @@ bool TSendChecks::MayLeaveSampleLinks() {
 }
 
 bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &names) {
+  std::vector<std::string> asked{session_.Campaign.Folder, IsTest() ? "test" : "", doubt};
+  asked.insert(asked.end(), names.begin(), names.end());
+  if (agreed_.contains(asked)) return true;
   std::string list;
   for (const std::string &name : std::span(names).first(std::min(names.size(), MostNames)))
     list += (list.empty() ? "" : ", ") + name;
@@ -520,7 +523,9 @@ bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &nam
                               .acts = {"qsSendAnyway"},
                               .leave = "qsCheckMend",
                               .enterLeaves = true};
-  return AskAct(session_.Ask, question).has_value();
+  if (!AskAct(session_.Ask, question)) return false;
+  agreed_.insert(std::move(asked));
+  return true;
 }
 
 /// Whether the message has values or texts of recipients, which an address outside the list lacks.

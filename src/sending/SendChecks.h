@@ -17,6 +17,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -44,7 +45,10 @@ public:
   /// The send doesn't begin: perhaps the people whom they have deleted from the list shall come back.
   void OfferToPutBack();
   /// It has begun.
-  void ForgetDeleted() { beforeCleaning_.reset(); }
+  void ForgetDeleted() {
+    beforeCleaning_.reset();
+    agreed_.clear();
+  }
   /// Of those who were left to other campaigns. False when that couldn't be written down.
   bool FreeWhoHasNone();
   /// Whom they have left out, or found reached already.
@@ -111,13 +115,14 @@ private:
   TSendOrder order_;
   TRowFaults faults_;
   std::optional<TQualificationRules> rules_;
-  std::vector<TAlikePerson> alike_;         // who of the list seems to have another address
-  TPresentAddresses former_;                // of rows at whose own address nobody gets it
-  std::optional<TDataList> beforeCleaning_; // when rows were deleted
-  std::vector<TRowId> toMend_;              // that the person has had marked
-  bool showsToMend_ = false;                // and nobody else
-  TDeletedPeople deleted_;                  // until the history names them
-  THistoryNode deletedNode_;                // then
+  std::vector<TAlikePerson> alike_;           // who of the list seems to have another address
+  TPresentAddresses former_;                  // of rows at whose own address nobody gets it
+  std::optional<TDataList> beforeCleaning_;   // when rows were deleted
+  std::set<std::vector<std::string>> agreed_; // what shall leave as it is: whoever tries again isn't asked again
+  std::vector<TRowId> toMend_;                // that the person has had marked
+  bool showsToMend_ = false;                  // and nobody else
+  TDeletedPeople deleted_;                    // until the history names them
+  THistoryNode deletedNode_;                  // then
   bool isTextVersionCorrect_ = true;
   std::shared_ptr<void> waiting_; // for servers, until the checks begin
   TJobHandle request_;

@@ -39,7 +39,8 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
   const int people = CountWhere(campaign.Recipients.Rows(), isWrittenToAgain);
   const std::vector<std::string> message = DigestsOfMessage(session);
   if (campaign.Record && !campaign.Record->WhoGot(message).empty()) return LocFormat("qsConfirmRAZSecurity", people);
-  const bool isOther = campaign.Record && campaign.Reached.UnknownTo(*campaign.Record).empty() &&
+  const bool isOther = campaign.Record && !WasSentBefore(session) &&
+                       campaign.Reached.UnknownTo(*campaign.Record).empty() &&
                        campaign.Record->WhoMayHaveGot(message).empty(); // an archive doesn't tell which one it was
   return LocFormat(isOther ? "qsConfirmAnotherMessage" : "qsConfirmPerhapsSame", people);
 }
@@ -59,6 +60,13 @@ int CountOfEarlierMessages(const TSession &session) {
             people += static_cast<int>(others.erase(std::string(row.GetField(md5))));
       });
   return people;
+}
+
+bool WasSentBefore(const TSession &session) {
+  const std::vector<std::string> message = DigestsOfMessage(session);
+  return std::ranges::any_of(MessagesSentIn(session.Campaign.RecordPlaces().Shared), [&](const auto &wordings) {
+    return std::ranges::find(message, wordings.front()) != message.end();
+  });
 }
 
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {

@@ -19,6 +19,8 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
 /// How many another send would leave out, since they have got an earlier message of this campaign, and not this one: nobody while
 /// the latest send isn't at its end. Throws EFileError.
 int CountOfEarlierMessages(const TSession &session);
+/// This very message has left from here, perhaps before everybody was included again: an archive of it came back, say.
+bool WasSentBefore(const TSession &session);
 /// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
 /// Who has got this message from other campaigns, in whatever wording (WordingsOf), or will get it as planned: keys. Not whose

@@ -66,10 +66,11 @@ bool TSendCommands::MayLeaveOutEarlier() {
   try {
     const int people = CountOfEarlierMessages(w_);
     if (people == 0) return true;
-    const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSendOtherMessage", people),
-                                     .caption = Loc("qsDialogCaptionAttention"),
-                                     .acts = {"qsSendToOthers", "qsSendToEverybody"},
-                                     .enterLeaves = true}); // pressed twice on "Send"
+    const TAct act =
+        AskAct(w_.Ask, {.text = LocFormat(WasSentBefore(w_) ? "qsSendPerhapsOther" : "qsSendOtherMessage", people),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .acts = {"qsSendToOthers", "qsSendToEverybody"},
+                        .enterLeaves = true}); // pressed twice on "Send"
     return act == "qsSendToEverybody" ? w_.Recipients.EmailsDbMerge() && IncludeAgain(WhoHasThisMessage(w_))
                                       : act.has_value();
   } catch (const ETovarelle &error) {

@@ -346,6 +346,25 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
 }
 
+/// The person looks at the checklist, and tries again.
+TEST_F(SendSession, WhoLetsALinkOfTheTemplateStayIsAskedOnce) {
+  struct : TScriptedSendDialogs {
+    bool Agrees = false;
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override { return Agrees; }
+  } reading;
+  MakeList(1);
+  campaign().Content.SetBoth("<a href=\"https://www.example.com/voucher\">Use my voucher</a>", "Use my voucher");
+  workspace->Sending.Dialogs = &reading;
+  workspace->Program.CheckList = 1;
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // send anyway
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("www.example.com/voucher")));
+  reading.Agrees = true;
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(ask.Asked.size(), 1U);
+}
+
 TEST_F(SendSession, ALongRecordOfACopyIsReadBehindAWindow) {
   MakeList(2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
@@ -635,6 +654,28 @@ TEST_F(SendSession, ACorrectedArchiveLeavesOutWhoHasTheCampaign) {
                                                 : HasSubstr("These campaigns have sent it, or will:|\tSpring\r")));
     EXPECT_THAT(server.Mails(), SizeIs(3));
   }
+}
+
+/// Its people have this message, and a later one from the campaign that it is an old state of.
+TEST_F(SendSession, AnOldArchiveBesideItsCampaignDoesntCallItsMessageAnotherOne) {
+  const std::string archive = workspace->Folders.Archives + "Spring.tvz";
+  MakeList(3);
+  Write("Our summer sale begins on Monday");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ForcePath(workspace->Folders.Archives);
+  CompressStreams(archive, ArchiveEntriesOf(Folder()));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  Write("The harvest is over, come and taste it");
+  EmailsDbClear(campaign());
+  EXPECT_FALSE(WasSentBefore(*workspace));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerChoice(0);
+  ask.AnswerText("Beside");
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(archive)) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(CountOfEarlierMessages(*workspace), 3);
+  EXPECT_TRUE(WasSentBefore(*workspace));
+  EXPECT_EQ(QuestionBeforeClear(*workspace, nullptr), LocFormat("qsConfirmPerhapsSame", 3));
 }
 
 /// Somebody stops a send, corrects a word and sends the rest. Next month's newsletter in the same campaign is another message.
