@@ -333,13 +333,16 @@ void TSendChecks::KeepElsewhere(const TElsewhere &people) const {
 bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
   const TElsewhere before = campaign.Record ? ReadElsewhere() : TElsewhere();
+  if (before.empty()) return true;
   bool isOneAway = false; // there nothing was canceled, as far as anybody knows
   session_.CampaignPlaces(&isOneAway);
-  if (before.empty() || isOneAway) return true;
   std::map<std::string, std::vector<std::string>> having; // by message, where they are
   for (const auto &[message, people] : before)
-    if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_))
+    if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_)) {
       having[message] = WhoWouldGetItAgain(session_, {message}, true);
+      for (const std::string &line : isOneAway ? people : std::vector<std::string>())
+        having[message].push_back(KeyOfAddress(line.substr(0, line.find('\t')), campaign.Recipients));
+    }
   TElsewhere all = before;
   std::vector<std::string> free;
   RunLong(false, [&](TProgress *) {

@@ -893,7 +893,8 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
       document.NoteOriginals(sent);
-      if (const std::string place = FolderAbove(source); place != FolderAbove(folder))
+      const std::string place = FolderAbove(source);
+      if (place != FolderAbove(folder) && !place.starts_with(w_.Folders.ApplicationData())) // of unsaved work
         document.Preferences.NotePlaceOfOriginal(place);
       made = document.Save(folder, w_.Ask);
       document.ClearUnusedFromHtmlCacheIncluded(folder);
