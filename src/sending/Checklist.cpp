@@ -8,10 +8,12 @@
 #include "message/HeaderFolding.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
+#include "message/LinkPlaces.h"
 #include "message/MsgBuilder.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "online/AccountTexts.h"
+#include "online/LocalServers.h"
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
 #include "sending/FailedProviders.h"
@@ -201,6 +203,21 @@ std::vector<std::string> ObjectsIn(const std::string &html) {
   return objects;
 }
 
+/// Links and pictures that nobody outside the sender's own network can open, as SelectInMessage finds them.
+std::vector<std::string> OpenOnlyHere(const TMessageContent &content) {
+  const auto isHere = [](const std::string &address) {
+    return BeginsNoCase(address, "http") && !BeginsNoCase(address, UnsubscribePlaceholder) &&
+           LeadsToOwnNetwork(address);
+  };
+  std::vector<std::string> found;
+  for (const std::string &link : content.ContentLinks())
+    if (isHere(link)) found.push_back(SelectorOf(link));
+  const auto &embedded = content.EmbedList();
+  for (const std::string &picture : BothOf({}, ObjectsIn(content.GetSource())))
+    if (isHere(picture) && !embedded.contains(picture)) found.push_back("img[src=\"" + picture + "\"]");
+  return found;
+}
+
 /// The unsubscribe link is followed too, but tells nothing of what people like.
 bool HasFollowedLinks(const TMessageContent &content) {
   return content.TrackingActive && std::ranges::any_of(content.Links.Items(), [](const TTrackedLink &link) {
@@ -333,6 +350,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       linkForAnswers_(LinkTo(strangeAnswers_, session.Campaign.Content)),
       missing_(html ? FirstOf(PicturesNotThere(session.Campaign.Content), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
+      onlyHere_(html ? OpenOnlyHere(session.Campaign.Content) : std::vector<std::string>()),
       told_(FirstOf(given_.Told, MostStrangersNamed)) {}
 
 /// Readers differ by what they read, whatever addresses and links the message has.
@@ -377,6 +395,7 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
   }
   if (const TUploadFtpSite *site = session.WebCopySite()) {
     found.WebCopy = site->HostWebFolder; // as the person knows it
+    found.IsWebCopyHere = LeadsToOwnNetwork(WebAddressOf(*site));
     found.WebCopyOf = senders.OwnerOf(SenderPart::WebCopy, settings.WebCopyId, sender);
     if (found.WebCopyOf.empty()) found.WebCopyOf = senders.OwnerOf(*site, sender);
   }
@@ -453,6 +472,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
   if (is("SectionContentSample")) return !built_.Samples.empty();
   if (is("SectionContentNowhere")) return !nowhere_.empty();
+  if (is("SectionContentOnlyHere")) return !onlyHere_.empty();
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
   if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
@@ -521,7 +541,8 @@ int TChecklist::Added(std::string_view section) const {
   if (is("SectionAddedSignatureOf")) return !added_.SignatureOf.empty();
   if (is("SectionAddedFiles")) return !added_.Files.empty() && added_.FilesOf.empty();
   if (is("SectionAddedFilesOf")) return !added_.FilesOf.empty();
-  if (is("SectionAddedWebCopy")) return !added_.WebCopy.empty() && added_.WebCopyOf.empty();
+  if (is("SectionAddedWebCopy")) return !added_.WebCopy.empty() && added_.WebCopyOf.empty() && !added_.IsWebCopyHere;
+  if (is("SectionAddedWebCopyHere")) return added_.IsWebCopyHere;
   if (is("SectionAddedWebCopyOf")) return !added_.WebCopyOf.empty();
   return false;
 }
@@ -569,9 +590,10 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%NOTED%", HtmlToText(unaddressed_.TextOfNoted()));
   put("%PROVIDERSOUT%", HtmlToText(providersOut_));
   put("%PROBLEM%", HtmlToText(built_.Problem));
-  std::string samples;
+  std::string samples, onlyHere;
   const char *const next = InterfaceLanguage() == "fr" ? "\u00A0; " : "; ";
   for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : next) + WithoutSelector(sample);
+  for (const std::string &each : onlyHere_) onlyHere += (onlyHere.empty() ? "" : ", ") + WithoutSelector(each);
   put("%SAMPLE%", HtmlToText(samples));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%UNHEARD%", HtmlToText(unheard_));
@@ -579,6 +601,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%MISSING%", HtmlToText(missing_));
   put("%NOWHERE%", HtmlToText(FirstOf(nowhere_, 3)));
+  put("%ONLYHERE%", HtmlToText(onlyHere));
   put("%TOLD%", HtmlToText(told_));
   put("%CLICKED%", HtmlToText(clicked_));
   put("%NOADDRESS%", HtmlToText(NamesInLine(values_.WithoutAddress)));
@@ -592,6 +615,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
 std::string TChecklist::FieldToMend(std::string_view word) const {
   if (word == "sample" && !built_.Samples.empty()) return built_.Samples[0];
   if (word == "headeranswers") return linkForAnswers_;
+  if (word == "onlyhere" && !onlyHere_.empty()) return onlyHere_[0];
   return word == "nowhere" && !nowhere_.empty() ? SelectorOf(nowhere_[0]) : "";
 }
 

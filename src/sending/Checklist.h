@@ -52,6 +52,7 @@ private:
   struct TAdded {
     std::string Signature, WebCopy, Files;
     std::string SignatureOf, WebCopyOf, LoginOf, FilesOf;
+    bool IsWebCopyHere = false;       // nobody outside the own network can open it
     std::string BlocklistsOf;         // with their names
     std::string Pictures, PicturesOf; // a site of another, who sees there who opens the message
   };
@@ -83,9 +84,10 @@ private:
   const TGivenMessage given_;
   const std::string clicked_; // the hosts to which links pass on values of whoever clicks
   const std::string strangeAnswers_, linkForAnswers_;
-  const std::string missing_;              // pictures that could not be loaded
-  const std::vector<std::string> nowhere_; // links that open nothing in a mail
-  const std::string told_;                 // the hosts to which addresses of pictures pass on values of recipients
+  const std::string missing_;               // pictures that could not be loaded
+  const std::vector<std::string> nowhere_;  // links that open nothing in a mail
+  const std::vector<std::string> onlyHere_; // links and pictures of the own network, as SelectInMessage finds them
+  const std::string told_;                  // the hosts to which addresses of pictures pass on values of recipients
 };
 
 /// What the sender, his company and the subject still have of an example campaign.

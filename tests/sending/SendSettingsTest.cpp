@@ -920,6 +920,30 @@ TEST_F(Checklist, NamesLinksThatOpenOnlyOnASite) {
   EXPECT_EQ(checklist.FieldToMend("nowhere"), "a[href=\"/imprint.html\"]");
 }
 
+TEST_F(Checklist, NamesWhatOpensOnlyInTheOwnNetwork) {
+  TWebCopyInfos copy;
+  copy.Name = "Copy";
+  copy.FTPNickName = session.UploadSites.AddSite().NickName;
+  session.Campaign.ChangePreferences(
+      [id = session.WebCopies.AddItem(copy)](TCampaignPreferences &own) { own.WebCopyId = id; });
+  for (const auto &[site, isHere] : {std::pair("http://127.0.0.1:8080/copies/", true),
+                                     {"http://192.168.1.20/", true},
+                                     {"https://firm.example/copies/", false}}) {
+    session.UploadSites.Sites[0].HostWebFolder = site;
+    const TChecklist checklist(session, recipients, true, {});
+    EXPECT_EQ(checklist.ShowSection("SectionAddedWebCopyHere"), isHere) << site;
+    EXPECT_EQ(checklist.ShowSection("SectionAddedWebCopy"), !isHere) << site;
+  }
+  session.Campaign.Content.SetSource("<a href=\"http://YourUnsubscribeLink\">No more</a><a href=\"{Page}\">Page</a>"
+                                     "<a href=\"https://firm.example/\">Shop</a>");
+  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentOnlyHere"));
+  session.Campaign.Content.SetSource("<a href=\"http://localhost/trial\">Shop</a>");
+  const TChecklist checklist(session, recipients, true, {});
+  EXPECT_TRUE(checklist.ShowSection("SectionContentOnlyHere"));
+  EXPECT_EQ(checklist.ReplaceText("%ONLYHERE%"), "http://localhost/trial");
+  EXPECT_EQ(checklist.FieldToMend("onlyhere"), "a[href=\"http://localhost/trial\"]");
+}
+
 TEST_F(Checklist, TellsThatTheTextVersionIsOlder) {
   TMessageContent &content = session.Campaign.Content;
   const std::string link = "<a href=\"http://example.org/\">look</a>";
