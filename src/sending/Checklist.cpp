@@ -144,8 +144,10 @@ std::vector<std::string> SamplesIn(const TMessageContent &content) {
 /// For the person: the text, where the link leads, or the picture's name.
 std::string WithoutSelector(const std::string &sample) {
   const size_t begin = sample.find('"') + 1, length = sample.rfind('"') - begin;
-  if (sample.starts_with("img[")) return FileNameOf(PathOfReference(sample.substr(begin, length)).value_or(""));
-  return sample.starts_with("a[") ? sample.substr(begin, length) : sample;
+  if (!sample.starts_with("img[") && !sample.starts_with("a[")) return sample;
+  const std::string address = sample.substr(begin, length);
+  const auto file = sample.starts_with("img[") ? PathOfReference(address) : std::nullopt;
+  return file ? FileNameOf(*file) : address;
 }
 
 /// Inboxes show the first words of a message, whether it does or not.
@@ -209,12 +211,14 @@ std::vector<std::string> OpenOnlyHere(const TMessageContent &content) {
     return BeginsNoCase(address, "http") && !BeginsNoCase(address, UnsubscribePlaceholder) &&
            LeadsToOwnNetwork(address);
   };
+  constexpr size_t enough = 4; // the page names three
   std::vector<std::string> found;
   for (const std::string &link : content.ContentLinks())
-    if (isHere(link)) found.push_back(SelectorOf(link));
+    if (found.size() < enough && isHere(link)) found.push_back(SelectorOf(link));
   const auto &embedded = content.EmbedList();
   for (const std::string &picture : BothOf({}, ObjectsIn(content.GetSource())))
-    if (isHere(picture) && !embedded.contains(picture)) found.push_back("img[src=\"" + picture + "\"]");
+    if (found.size() < enough && isHere(picture) && !embedded.contains(picture))
+      found.push_back("img[src=\"" + picture + "\"]");
   return found;
 }
 
@@ -590,10 +594,11 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%NOTED%", HtmlToText(unaddressed_.TextOfNoted()));
   put("%PROVIDERSOUT%", HtmlToText(providersOut_));
   put("%PROBLEM%", HtmlToText(built_.Problem));
-  std::string samples, onlyHere;
+  std::string samples;
   const char *const next = InterfaceLanguage() == "fr" ? "\u00A0; " : "; ";
   for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : next) + WithoutSelector(sample);
-  for (const std::string &each : onlyHere_) onlyHere += (onlyHere.empty() ? "" : ", ") + WithoutSelector(each);
+  std::vector<std::string> onlyHere;
+  for (const std::string &each : onlyHere_) onlyHere.push_back(WithoutSelector(each));
   put("%SAMPLE%", HtmlToText(samples));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%UNHEARD%", HtmlToText(unheard_));
@@ -601,7 +606,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%MISSING%", HtmlToText(missing_));
   put("%NOWHERE%", HtmlToText(FirstOf(nowhere_, 3)));
-  put("%ONLYHERE%", HtmlToText(onlyHere));
+  put("%ONLYHERE%", HtmlToText(FirstOf(onlyHere, 3)));
   put("%TOLD%", HtmlToText(told_));
   put("%CLICKED%", HtmlToText(clicked_));
   put("%NOADDRESS%", HtmlToText(NamesInLine(values_.WithoutAddress)));

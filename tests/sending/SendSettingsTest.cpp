@@ -937,10 +937,12 @@ TEST_F(Checklist, NamesWhatOpensOnlyInTheOwnNetwork) {
   session.Campaign.Content.SetSource("<a href=\"http://YourUnsubscribeLink\">No more</a><a href=\"{Page}\">Page</a>"
                                      "<a href=\"https://firm.example/\">Shop</a>");
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentOnlyHere"));
-  session.Campaign.Content.SetSource("<a href=\"http://localhost/trial\">Shop</a>");
+  session.Campaign.Content.SetSource(
+      "<a href=\"http://localhost/trial\">Shop</a><img src=\"http://10.0.0.7/logo.png\">");
+  session.Campaign.Content.SetAllEmbedded(false);
   const TChecklist checklist(session, recipients, true, {});
   EXPECT_TRUE(checklist.ShowSection("SectionContentOnlyHere"));
-  EXPECT_EQ(checklist.ReplaceText("%ONLYHERE%"), "http://localhost/trial");
+  EXPECT_EQ(checklist.ReplaceText("%ONLYHERE%"), "http://localhost/trial, http://10.0.0.7/logo.png");
   EXPECT_EQ(checklist.FieldToMend("onlyhere"), "a[href=\"http://localhost/trial\"]");
 }
 
