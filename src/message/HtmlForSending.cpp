@@ -100,6 +100,16 @@ std::string LookBelow(std::string_view html) {
   return (hasFloating ? "clear:both;" : "") + (most == letters.end() ? "" : Replace(most->first, "\"", "'"));
 }
 
+/// "href={Page}" of pages that were made as short as they can be: without quotes a value with a blank would end there.
+void QuoteFields(THTMLITEM &item) {
+  for (const TTAGPARAM &param : item.Params()) {
+    const std::string_view written = item.Source.substr(param.From, param.Length);
+    const bool hasFields = written.find('{') != written.npos && written.rfind('}') != written.npos &&
+                           written.rfind('}') > written.rfind('{');
+    if (hasFields && written[0] != '"' && written[0] != '\'') item.ChangeParam(param.Name, written);
+  }
+}
+
 class TSendingRewriter {
 public:
   TSendingRewriter(const TMessageSnapshot &campaign, const TEmbeddedAddresses &embedded)
@@ -124,6 +134,7 @@ private:
     } else if (item.Kind == HtmlItemKind::Text && campaign_.EncodeMoreThan127) {
       item.Replace(WithReferences(item.Source));
     } else {
+      QuoteFields(item);
       ChangeAddresses(item, [this](std::string_view address, AddressPlace place) { return Address(address, place); });
       if (item.Opens(HtmlTag::BODY) && campaign_.WebCopy) item.InsertAfter(campaign_.WebCopy->Html);
       const bool forBrowser =
@@ -248,9 +259,13 @@ std::string HtmlForSending(const TMessageSnapshot &campaign, const TEmbeddedAddr
 }
 
 std::string WithEmbedded(std::string_view html, const TEmbeddedAddresses &embedded) {
-  return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+  const auto change = [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto part = IsLink(place) ? embedded.end() : embedded.find(address);
     return part == embedded.end() ? std::nullopt : std::optional(part->second);
+  };
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    QuoteFields(item);
+    ChangeAddresses(item, change);
   });
 }
 

@@ -209,7 +209,7 @@ bool TTemplateContext::BeginReference(int reference) {
 
 std::string TTemplateContext::ContentText(const TContenu &content, TextForm form) const {
   std::string text;
-  if (form == TextForm::Html) text = Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
+  if (form == TextForm::Html) text = WithEmbedded(content.Text, Embedded);
   else text = WithDigitsOf(CodePage, TextOfContent(content.Text));
   if (form == TextForm::Plain) text = WithWholeAddresses(WithPlainLinks(std::move(text), Campaign), Campaign);
   if (openPlaces_.empty() || !openPlaces_.back() || TrimView(text).empty()) return text;

@@ -473,6 +473,15 @@ TEST(MsgBuilder, AValueStaysInItsAttribute) {
       HasSubstr("<td width=\"5\"><img alt=\"For Bar &quot;Sol&quot; &gt; D&#39;Or\" src='a.gif'>Bar \"Sol\" > D'Or"));
 }
 
+TEST(MsgBuilder, AValueStaysInAnAttributeWithoutQuotes) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Html = "<a title={Nom_0} href={Nom_0}>x</a><a href=https://a.fr/?n={Nom_0}>y</a><td width=5 class={ab>";
+  EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", "a.fr onclick=x()"}),
+              HasSubstr("<a title=\"a.fr onclick=x()\" href=\"a.fr onclick%3Dx%28%29\">x</a>"
+                        "<a href=\"https://a.fr/?n=a.fr onclick%3Dx%28%29\">y</a><td width=5 class={ab>"));
+}
+
 TEST(MsgBuilder, LongLinesLeaveEightBit) {
   auto campaign = Campaign();
   campaign.EightBitBodies = true;
