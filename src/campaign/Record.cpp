@@ -849,7 +849,8 @@ void TRecord::FindDoubtful() {
   doubtful_.clear();
   awaitedUntil_ = 0;
   if (isSent_) return;
-  for (auto &[id, file] : *files_) {
+  for (auto &known : *files_) {
+    auto &file = known.second;
     if (file.Head.empty()) continue;
     const auto hasReached = [&](std::string_view key) {
       const TKeyCounts::TEntry *entry = people_.Find(key);

@@ -11,20 +11,20 @@ namespace {
 /// A line of a session with its details.
 using TLine = std::vector<THistoryNode>;
 
-struct TSession {
+struct TSessionNode {
   std::string Day;
   std::vector<TLine> Lines; // the first is its heading
   size_t End = 0;           // the place behind it among the nodes
   /// Several programs add lines to one that is over, as the platform tells them.
-  bool operator==(const TSession &other) const {
+  bool operator==(const TSessionNode &other) const {
     const size_t first = std::min({Lines.size(), other.Lines.size(), size_t{2}}); // the second names the platform's id
     return Day == other.Day &&
            std::equal(Lines.begin(), Lines.begin() + static_cast<ptrdiff_t>(first), other.Lines.begin());
   }
 };
 
-std::vector<TSession> SessionsOf(const TSendHistory &history) {
-  std::vector<TSession> sessions;
+std::vector<TSessionNode> SessionsOf(const TSendHistory &history) {
+  std::vector<TSessionNode> sessions;
   std::string day;
   for (size_t i = 0; i < history.Nodes.size(); ++i) {
     const THistoryNode &node = history.Nodes[i];
@@ -67,9 +67,9 @@ std::string TSendHistory::ToText() const {
 
 void TSendHistory::TakeOver(const TSendHistory &stored, const TSendHistory &before) {
   if (stored == before) return;
-  const std::vector<TSession> known = SessionsOf(before);
-  for (const TSession &session : SessionsOf(stored)) {
-    const std::vector<TSession> sessions = SessionsOf(*this);
+  const std::vector<TSessionNode> known = SessionsOf(before);
+  for (const TSessionNode &session : SessionsOf(stored)) {
+    const std::vector<TSessionNode> sessions = SessionsOf(*this);
     const auto own = std::ranges::find(sessions, session), former = std::ranges::find(known, session);
     if (own == sessions.end() && former != known.end()) continue; // deleted here
     const auto isIn = [](const auto &found, const auto &end, const TLine &line) {

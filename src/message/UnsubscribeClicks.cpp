@@ -5,10 +5,10 @@
 
 std::vector<TClick> DifferentClicks(std::vector<TClick> clicks) {
   std::ranges::sort(clicks, {}, [](const TClick &click) { return std::tuple(click.Minute, click.Link, !click.IsNew); });
-  const auto same = std::ranges::unique(clicks, [](const TClick &a, const TClick &b) {
+  const auto same = std::unique(clicks.begin(), clicks.end(), [](const TClick &a, const TClick &b) {
     return a.Minute == b.Minute && a.Link == b.Link; // the new one stays
   });
-  clicks.erase(same.begin(), same.end());
+  clicks.erase(same, clicks.end());
   return clicks;
 }
 

@@ -345,7 +345,8 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   }
   const std::vector<std::string> moved = AddressesOfMoved(list, 0);
   const std::unordered_set<std::string_view> first(moved.begin(), moved.end());
-  std::ranges::stable_partition(reached, [&](const std::string &address) { return first.contains(address); });
+  std::stable_partition(reached.begin(), reached.end(),
+                        [&](const std::string &address) { return first.contains(address); });
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
   std::vector<std::string> others;
   TReachedPeople known = campaign_.Reached;

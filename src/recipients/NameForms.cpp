@@ -104,7 +104,7 @@ void AddShort(std::span<const std::string> firstNames, std::span<const std::stri
 
 void KeepEachOnce(TWords &forms) {
   std::ranges::sort(forms);
-  forms.erase(std::ranges::unique(forms).begin(), forms.end());
+  forms.erase(std::unique(forms.begin(), forms.end()), forms.end());
 }
 
 } // namespace

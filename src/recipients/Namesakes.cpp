@@ -533,12 +533,12 @@ std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people, const TDataL
   };
   for (const TNamesake &person : people)
     if (const auto both = domains(person); both.first != both.second) ++renamed[both];
-  const auto others = std::ranges::stable_partition(people, [&](const TNamesake &person) {
+  const auto others = std::stable_partition(people.begin(), people.end(), [&](const TNamesake &person) {
     const auto found = renamed.find(domains(person));
     return isInUse[FoldText(person.Former)] || !IsMistyped(person.Former, person.Address) ||
            (found != renamed.end() && found->second > most);
   });
-  std::vector<TNamesake> mistyped(others.begin(), others.end());
-  people.erase(others.begin(), others.end());
+  std::vector<TNamesake> mistyped(others, people.end());
+  people.erase(others, people.end());
   return mistyped;
 }

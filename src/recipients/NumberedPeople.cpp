@@ -67,7 +67,9 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
   for (const TRow &row : people.Rows) telling.Add(filling, row);
   std::vector<TMovedPerson> moved;
   for (const auto &[i, known] : others) {
-    const auto moves = [&, at = i] { return TMovedPerson{known->Key, std::string(people.Rows[at].GetField(email))}; };
+    const auto moves = [&, at = i, &key = known->Key] {
+      return TMovedPerson{key, std::string(people.Rows[at].GetField(email))};
+    };
     if (before.contains(keys[i])) {
       if (telling.AreSame(filling, people.Rows[i], known->Traits) == TTellingValues::Answer::Yes)
         successors.push_back(moves());

@@ -106,8 +106,7 @@ void TRecipients::OfferToClean() {
   found += AboutCopies(marked);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
   const bool isWanted = !marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked", false);
-  if (isWanted) DeleteFound(marked, false);
-  else MarkUnusable();
+  isWanted ? DeleteFound(marked, false) : MarkUnusable();
   emit RowsMarked();
 }
 
@@ -139,7 +138,8 @@ void TRecipients::DeleteFound(const std::vector<TRow> &rows, bool leavesOut) {
     session.insert(session.begin(), {2, LocFormat("qsDeletedByRule", InterfaceTime(TDateTime::Now()))});
   }
   const TListHistory::TStep step(History, [this, session, leftOut = LeftOut()] {
-    const bool isNamed = !std::ranges::search(campaign_.History.Nodes, session).empty();
+    const auto &nodes = campaign_.History.Nodes;
+    const bool isNamed = std::search(nodes.begin(), nodes.end(), session.begin(), session.end()) != nodes.end();
     return [this, session, isNamed, putBack = leftOut()] {
       putBack();
       NameInHistory(session, isNamed);
@@ -155,13 +155,13 @@ void TRecipients::DeleteFound(const std::vector<TRow> &rows, bool leavesOut) {
 void TRecipients::NameInHistory(const std::vector<THistoryNode> &session, bool isNamed) {
   if (session.empty()) return;
   TSendHistory &history = campaign_.History;
-  const auto found = std::ranges::search(history.Nodes, session);
-  if (found.empty() != isNamed) return;
+  const auto found = std::search(history.Nodes.begin(), history.Nodes.end(), session.begin(), session.end());
+  if ((found == history.Nodes.end()) != isNamed) return;
   if (isNamed) {
     const size_t place = history.EndOfDay(DateInWords(TDateTime::Now()));
     history.Nodes.insert(history.Nodes.begin() + static_cast<std::ptrdiff_t>(place), session.begin(), session.end());
   } else {
-    history.Erase(static_cast<size_t>(found.begin() - history.Nodes.begin()));
+    history.Erase(static_cast<size_t>(found - history.Nodes.begin()));
   }
   campaign_.SetDirty(true);
   emit PeopleNamed();

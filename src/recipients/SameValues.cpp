@@ -115,7 +115,7 @@ std::vector<std::string> NameWords(const std::vector<std::string_view> &names) {
         std::erase(words.back(), '.');
       }
   std::ranges::sort(words);
-  words.erase(std::ranges::unique(words).begin(), words.end());
+  words.erase(std::unique(words.begin(), words.end()), words.end());
   return words;
 }
 

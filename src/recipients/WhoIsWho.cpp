@@ -38,7 +38,7 @@ public:
     for (size_t at = 0; at + TTraits::Letters <= kept.size(); at += TTraits::Letters)
       traits.push_back(kept.substr(at, TTraits::Letters));
     std::ranges::sort(traits);
-    traits.erase(std::ranges::unique(traits).begin(), traits.end());
+    traits.erase(std::unique(traits.begin(), traits.end()), traits.end());
     std::vector<std::string> found;
     for (auto first = traits.begin(); first != traits.end(); ++first)
       for (auto second = firsts_.contains(std::string(*first)) ? first + 1 : traits.end(); second != traits.end();
@@ -381,7 +381,7 @@ void TWhoIsWho::FindNamesakes() {
         if (knownKeys.contains(known.Key)) stayed.insert(known.Key + values);
         if (isNamedIn(table, known.Key, values)) continue;
         auto &alike = gone_[values];
-        const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
+        const auto isSame = [&key = known.Key](const auto *other) { return other->Key == key; }; // in several rows
         if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
       }
     }

@@ -172,7 +172,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
       return Trim(bytes);
     };
     const std::string expected = text(WithLineEnds(bytes(body)));
-    Expect(text(content) == expected, "another text", expected + "\n--- is read from\n" + whole);
+    // A tracked message also says where to unsubscribe.
+    const std::string read = text(content).substr(0, switches & 64 ? expected.size() : std::string::npos);
+    Expect(read == expected, "another text", expected + "\n--- is read from\n" + whole);
   }
   if (IsPlain(subject)) {
     const size_t start = whole.substr(0, whole.find("\r\n\r\n")).find("\r\nSubject: ");

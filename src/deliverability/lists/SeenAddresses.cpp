@@ -40,7 +40,8 @@ std::string TSeenAddresses::Text() const {
 }
 
 std::span<const TSeenAddress> TSeenAddresses::Of(uint64_t person) const {
-  return std::ranges::equal_range(seen_, person, {}, &TSeenAddress::Person);
+  const auto first = std::ranges::lower_bound(seen_, person, {}, &TSeenAddress::Person);
+  return {first, std::ranges::upper_bound(first, seen_.end(), person, {}, &TSeenAddress::Person)};
 }
 
 bool TSeenAddresses::Has(const TSeenAddress &seen) const { return std::ranges::binary_search(seen_, seen); }

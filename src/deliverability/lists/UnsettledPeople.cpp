@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
-#include <ranges>
 
 namespace {
 
@@ -145,8 +144,9 @@ std::vector<std::string> DoubtfulPeople(const TUnsettledPeople &unsettled, TClai
                                                                                           : "";
     people.insert_or_assign(person.Who, beside.empty() ? person.Who : person.Who + " (" + beside + ")");
   }
-  const auto names = std::views::values(people);
-  return {names.begin(), names.end()};
+  std::vector<std::string> names;
+  for (const auto &[who, name] : people) names.push_back(name);
+  return names;
 }
 
 void SettleDoubts(const std::string &blacklistsFolder, const TAnswerAbout &isBlocked) {
