@@ -7,10 +7,10 @@
 #include "message/MailLines.h"
 #include "message/MsgBuilder.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
 namespace {
 
@@ -116,7 +116,8 @@ void CheckLines(std::string_view message, bool eightBit) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  if (size == 0 || std::memchr(data, 2, size)) return 0; // the builder's own mark
+  const auto isMark = [](uint8_t byte) { return byte >= 2 && byte <= 5; }; // the builder's own
+  if (size == 0 || std::any_of(data + 1, data + size, isMark)) return 0;
   const uint8_t switches = data[0];
   std::vector<std::string> texts =
       StringToList(std::string_view(reinterpret_cast<const char *>(data + 1), size - 1), '\x1E');
