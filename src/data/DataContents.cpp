@@ -113,7 +113,7 @@ ContentKind FromExportedName(std::string_view word) {
       const std::string_view known = rest.substr(0, rest.find('|'));
       const bool isCut = known.substr(0, longestOfDbase).starts_with(word) && known.size() > word.size();
       const bool isGuess =
-          content.kind == ContentKind::Email && known[word.size()] == ' '; // "customer" has gone on in any way
+          isCut && content.kind == ContentKind::Email && known[word.size()] == ' '; // "customer" has gone on in any way
       if (isCut && !isGuess) return content.kind;
       rest.remove_prefix(std::min(known.size() + 1, rest.size()));
     }
