@@ -36,14 +36,13 @@ private:
   z_stream stream_{};
 };
 
-bool StandsInQuotes(std::string_view field) { return field.size() > 1 && field.front() == '"' && field.back() == '"'; }
-
-/// A value that stands in quotes itself is written as spreadsheets do, or they would be taken for theirs.
+/// A value that begins with a quote is written as spreadsheets do, or it would be taken for theirs: it may end with one, or a
+/// value behind it.
 std::string WithOwnQuotes(std::string_view line) {
   std::string written;
   for (;;) {
     const std::string_view field = line.substr(0, line.find('\t'));
-    if (StandsInQuotes(field)) {
+    if (field.starts_with('"')) {
       written += '"';
       for (const char c : field) written.append(c == '"' ? 2 : 1, c);
       written += '"';
