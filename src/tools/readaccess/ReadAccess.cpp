@@ -120,6 +120,8 @@ int main(int count, char **arguments) {
   const rlimit none{0, 0}, memory{rlim_t{2} << 30, rlim_t{2} << 30};
   setrlimit(RLIMIT_CORE, &none); // it would hold addresses
   setrlimit(RLIMIT_AS, &memory);
+  const rlimit seconds{3, 3}; // of work; the tables of a damaged file may have no end
+  if (count == 2) setrlimit(RLIMIT_CPU, &seconds);
   mallopt(M_MMAP_THRESHOLD, 1 << 30); // the library takes and gives back a large buffer for each value
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
 
