@@ -177,6 +177,17 @@ void TReachedPeople::TakeBackClearing(const TReachedPeople &before) {
   }
 }
 
+void TReachedPeople::FreeAgain(const TReachedPeople &before, const TReachedPeople &then) {
+  if (!before.people_) return;
+  for (const std::string &key : KeysWhere(
+           *before.people_, [&](const std::string &each) { return then.IndexOf(each) < 0 && IndexOf(each) >= 0; })) {
+    SetBarred(key, false);
+    ForgetSuccessors(key);
+    Own().Delete(IndexOf(key));
+    decided_.insert_or_assign(key, TDecision{SentState::NotSent, TRecord::Why::MayGetItAgain});
+  }
+}
+
 void TReachedPeople::SetState(const TRow &row, SentState state) {
   decided_.insert_or_assign(std::string(row.GetField(KeyField(row.Table()))),
                             TDecision{state, TRecord::Why::MayGetItAgain});

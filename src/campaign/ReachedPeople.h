@@ -60,6 +60,8 @@ public:
   void Clear();
   /// That was a mistake: whoever was reached `before` counts as such again.
   void TakeBackClearing(const TReachedPeople &before);
+  /// It was none: of those, whoever was free `then` may have the message again.
+  void FreeAgain(const TReachedPeople &before, const TReachedPeople &then);
   /// So it is, and the record doesn't know it yet: it hears of it with the save (MeetRecord), not before.
   bool IsCleared() const { return cleared_ != nullptr; }
 

@@ -184,19 +184,18 @@ TListHistory::TBeside TIncomingLists::LeftOut() {
   };
 }
 
-/// Whoever gets the message again with another list has it all the same when that was the wrong one, and keeps it when the
-/// list returns. `elsewhere`: those who have it at other addresses than there.
-TListHistory::TBeside TIncomingLists::SourceAnd(const TReachedPeople &reached, int reachedBefore,
-                                                std::vector<std::string> elsewhere) {
+/// Whoever gets the message again with another list has it all the same when that was the wrong one, and gets it when the list
+/// returns.
+TListHistory::TBeside TIncomingLists::SourceAnd(const TReachedPeople &reached, int reachedBefore) {
   return [=, this, source = Source(), hasCome = std::make_shared<bool>(false)] {
     const bool returns = std::exchange(*hasCome, true);
-    return [=, this, putBack = source()] {
+    return [=, this, putBack = source(), now = campaign_.Reached,
+            count = returns ? campaign_.Preferences.Tracking.ReachedBefore : reachedBefore] {
       putBack();
       *hasCome = returns;
-      campaign_.Reached.TakeBackClearing(reached);
-      if (returns) campaign_.Reached.ReachElsewhere(List(), elsewhere);
-      campaign_.ChangePreferences(
-          [&](TCampaignPreferences &settings) { settings.Tracking.ReachedBefore = reachedBefore; });
+      if (returns) campaign_.Reached.FreeAgain(reached, now);
+      else campaign_.Reached.TakeBackClearing(reached);
+      campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.Tracking.ReachedBefore = count; });
     };
   };
 }
@@ -1143,8 +1142,7 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
   campaign_.Reached.Remember(List());
   const TReachedPeople before = campaign_.Reached;
   TReachedPeople reached = before;
-  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5),
-            email = list.GetFieldByContent(ContentKind::Email);
+  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
   TDataList restored;             // the list in which they have their flags
   std::vector<TRow> known;        // its rows of people who have the message
   std::vector<std::string> moved; // who counts as reached at these addresses from now on
@@ -1188,11 +1186,7 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
     campaign_.Reached = std::move(reached);
     return Source(std::move(moved));
   }
-  std::vector<std::string> elsewhere;
-  for (const TNamesake &person : alike) {
-    imported.Again.push_back({person.Key, person.Address});
-    elsewhere.push_back(person.Address);
-  }
+  for (const TNamesake &person : alike) imported.Again.push_back({person.Key, person.Address});
   const int reachedBefore = campaign_.Preferences.Tracking.ReachedBefore;
   reached = before;
   RunLong("qsCorrectingAddresses", list, [&](TProgress *) {
@@ -1202,7 +1196,6 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
     for (const TRow &row : known) {
       const TRow free(list, row.Id());
       free.SetField(sent, "");
-      if (!before.Has(free.GetField(md5))) elsewhere.emplace_back(free.GetField(email));
       if (before.Has(row.GetField(md5))) reached.SetState(row, SentState::NotSent);
     }
     restored.EndUpdate();
@@ -1213,5 +1206,5 @@ TListHistory::TBeside TIncomingLists::KeepReached(TImportedList &imported) {
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.Tracking.ReachedBefore = std::min(reachedBefore, campaign_.Reached.Count());
   });
-  return SourceAnd(before, reachedBefore, std::move(elsewhere));
+  return SourceAnd(before, reachedBefore);
 }

@@ -119,6 +119,6 @@ private:
                       std::optional<int> before = {});
   bool AskAboutForeignFlags(const TDataList &list);
   TListHistory::TBeside KeepReached(TImportedList &imported);
-  TListHistory::TBeside SourceAnd(const TReachedPeople &reached, int reachedBefore, std::vector<std::string> elsewhere);
+  TListHistory::TBeside SourceAnd(const TReachedPeople &reached, int reachedBefore);
   OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

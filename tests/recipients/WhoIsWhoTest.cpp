@@ -817,9 +817,10 @@ TEST_F(WhoIsWho, WhoWouldGetTheMessageAgainWithTheWrongListHasItWithoutThatList)
   ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(before))), 10);
   EXPECT_EQ(ask.Asked.front(), LocFormat("qsKeepReached", 10));
   EXPECT_THAT(Values("Envoyé"), testing::Each(""));
-  for (const auto way : {&TRecipients::Undo, &TRecipients::Redo, &TRecipients::Undo}) {
+  for (const auto &[way, sent] :
+       {std::pair(&TRecipients::Undo, "1"), {&TRecipients::Redo, ""}, {&TRecipients::Undo, "1"}}) {
     (recipients.*way)();
-    EXPECT_THAT(Values("Envoyé"), testing::Each("1"));
+    EXPECT_THAT(Values("Envoyé"), testing::Each(sent));
   }
   for (const TCustomer &who : before)
     EXPECT_TRUE(campaign.Reached.Has(KeyOfAddress(who.Address, List()))) << who.Address;
