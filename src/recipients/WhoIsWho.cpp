@@ -212,6 +212,10 @@ int TWhoIsWho::FindRow(const TNamed &person, bool isUnchanged) {
   return found;
 }
 
+bool TWhoIsWho::WasSilenced(int row) const {
+  return before_.IsKnown() && !IsEmail(old_.Get(row).GetField(email_)) && !before_.Has(KeyOf(row));
+}
+
 std::unordered_map<std::string, std::string> TWhoIsWho::KeptKeys() const {
   std::unordered_map<std::string, std::string> kept;
   for (int row = 0; row < old_.GetCount(); ++row) {
@@ -267,33 +271,6 @@ bool TWhoIsWho::HaveOtherValues(const TNamed &person, int row) const {
   return areOthers;
 }
 
-void TWhoIsWho::TakeRowsWithoutAddress() {
-  struct TAlike {
-    std::vector<TNamed *> People = {};
-    std::vector<int> Rows = {};
-  };
-  std::unordered_map<std::string, TAlike> alike; // by what each table said of them the last time
-  for (TNamed &person : named_) {
-    if (person.Old != None || !IsEmail(person.Address) || rows_.contains(person.Key)) continue;
-    if (const TRenewedPeople::TKnown *const known = before_.Find(person.Number); known && known->Key == person.Key)
-      alike[TRenewedPeople::NumberIn(person.Table, known->Traits)].People.push_back(&person);
-  }
-  if (alike.empty()) return;
-  for (int row = 0; row < old_.GetCount(); ++row) {
-    const TRow person = old_.Get(row);
-    if (isMet_[static_cast<size_t>(row)] || IsEmail(person.GetField(email_)) || before_.Has(KeyOf(row))) continue;
-    for (size_t table = 0; table < tables_.size(); ++table)
-      if (const auto his = alike.find(TRenewedPeople::NumberIn(table, fillings_[table].KnownOfRow(person).Text()));
-          his != alike.end())
-        his->second.Rows.push_back(row);
-  }
-  for (const auto &[said, each] : alike) { // of namesakes one may have been deleted
-    if (each.People.size() != 1 || each.Rows.size() != 1 || isMet_[static_cast<size_t>(each.Rows[0])]) continue;
-    each.People[0]->Old = each.Rows[0];
-    isMet_[static_cast<size_t>(each.Rows[0])] = true;
-  }
-}
-
 void TWhoIsWho::TakeRowsByName() {
   const auto hadThem = [this](const TNamed &person) {
     for (int row = RowOf(person.Key); row != None; row = next_[static_cast<size_t>(row)])
@@ -323,7 +300,7 @@ void TWhoIsWho::TakeRowsByName() {
     const std::string key = KeyOf(row);
     const auto [first, end] = byKey_.equal_range(key);
     const auto isHis = [&](const auto &other) { return HasNamesOf(*other.second, row); };
-    if (isMet_[static_cast<size_t>(row)] || std::any_of(first, end, isHis)) continue;
+    if (isMet_[static_cast<size_t>(row)] || WasSilenced(row) || std::any_of(first, end, isHis)) continue;
     namesakes.Gone.insert(key);
     namesakes.Rows.push_back(row);
   }
@@ -459,7 +436,6 @@ void TWhoIsWho::FindMoved() {
   std::vector<TMatch> byAddress, matches;
   byKey_.reserve(named_.size());
   for (const TNamed &person : named_) byKey_.emplace(person.Key, &person);
-  TakeRowsWithoutAddress();
   TakeRowsByName();
   FindNamesakes();
   const std::unordered_map<std::string, std::string> kept = KeptKeys();

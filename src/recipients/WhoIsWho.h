@@ -84,8 +84,8 @@ private:
   /// The list has a column for first names and one for last names, and the last table one for both, or the other way round:
   /// since the shop has another program, say. From now on it has them as the list does.
   void DivideNames();
-  /// People whose address was emptied here, or typed over with what is none: they weren't deleted.
-  void TakeRowsWithoutAddress();
+  /// A person has emptied the address here, or typed what is none over it: no table fills it again.
+  bool WasSilenced(int row) const;
   /// Where no numbers tell. Who comes with names that nobody had at his address is the one who has gone with them, when there
   /// are no others.
   void TakeRowsByName();

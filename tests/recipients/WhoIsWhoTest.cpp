@@ -1184,28 +1184,47 @@ TEST_F(WhoIsWho, WhoseNameIsDividedAnewIsTheSame) {
     }
 }
 
-/// Somebody has emptied two cells, or mistyped them. Eve was deleted.
+/// The shop learns the addresses of two. Eve was deleted.
 TEST_F(WhoIsWho, WhoHasNoAddressHereGetsThatOfTheDatabase) {
+  for (const bool areNumbered : {true, false}) {
+    SCOPED_TRACE(areNumbered ? "numbered" : "known by names");
+    TCustomers people = Customers();
+    for (TCustomer &who : people)
+      if (!areNumbered) who.Number = "";
+    TCustomers before = people;
+    for (const size_t row : {2, 5}) before[row].Address = "";
+    Open("Email\r\n");
+    const TFetchedTable table = Table(Text(before));
+    ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+    List().Get(4).SetFlag(RowFlag::ToDelete, true);
+    List().Rows().PackToDelete();
+    if (areNumbered) people[2].Street = "Gasse 9";
+    std::vector<std::string> expected;
+    for (const TCustomer &who : people)
+      if (who.First != "Eve") expected.push_back(who.Address);
+    recipients.Refresh({Table(Text(people))});
+    EXPECT_EQ(Values("Email"), expected);
+  }
+}
+
+TEST_F(WhoIsWho, WhoseAddressWasTakenOutHereIsNotWrittenToBecauseTheDatabaseHasIt) {
   for (const bool areNumbered : {true, false})
-    for (const char *typed : {"", "marie@"}) {
-      SCOPED_TRACE(std::string(areNumbered ? "numbered, '" : "known by names, '") + typed + "'");
-      TCustomers people = Customers();
-      for (TCustomer &who : people)
-        if (!areNumbered) who.Number = "";
-      Open("Email\r\n");
-      const TFetchedTable table = Table(Text(people));
-      ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
-      for (const int row : {2, 5}) recipients.SetCell(List().Get(row), Field("Email"), typed);
-      List().Get(4).SetFlag(RowFlag::ToDelete, true);
-      List().Rows().PackToDelete();
-      if (areNumbered) people[2].Street = "Gasse 9";
-      std::vector<std::string> expected, addresses;
-      for (const TCustomer &who : people)
-        if (who.First != "Eve") expected.push_back(who.Address);
-      recipients.Refresh({Table(Text(people))});
-      for (const TRow row : List().Rows()) addresses.emplace_back(row.GetField(Field("Email")));
-      EXPECT_EQ(addresses, expected);
-    }
+    for (const char *typed : {"", "gone", "marie@", "Marie@x.example (unsubscribed)"})
+      for (const char *address : {"Marie@x.example", "marie@new.example"}) {
+        SCOPED_TRACE(std::string(areNumbered ? "numbered, '" : "known by names, '") + typed + "', " + address);
+        TCustomers people = Customers();
+        for (TCustomer &who : people)
+          if (!areNumbered) who.Number = "";
+        WriteFile(folder + CampaignFile::Deleted, "");
+        Open("Email\r\n");
+        const TFetchedTable table = Table(Text(people));
+        ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+        recipients.SetCell(List().Get(2), Field("Email"), typed);
+        people[2].Address = address;
+        for (int day = 0; day < 2; ++day) recipients.RefreshAndSave({Table(Text(people))});
+        EXPECT_THAT(Values("Email"), AllOf(testing::SizeIs(10), Contains(typed), Not(Contains(address))));
+        EXPECT_THAT(recipients.DropUnnamed({"Anna@x.example", address}), Not(Contains("Marie@x.example")));
+      }
 }
 
 /// The shop gives all of its people other numbers. Who moves home at the same time has nothing but the name in common with the former
