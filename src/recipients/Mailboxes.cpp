@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "data/DataContents.h"
 #include "data/Folding.h"
+#include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -60,7 +61,28 @@ bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
 
 } // namespace
 
-std::string RowsOfMailboxes(std::string_view text) {
+/// "Hello," above them, and the regards below.
+static std::string_view WithoutLetter(std::string_view text) {
+  const size_t first = text.find('@'), last = text.rfind('@');
+  if (first == text.npos || text.find('\t') != text.npos) return text;
+  const auto isApart = [](std::string_view lines) {
+    return Replace(lines, "\r", "").find("\n\n") != std::string::npos;
+  };
+  const size_t begin = text.rfind('\n', first) + 1, end = std::min(text.find('\n', last), text.size());
+  const std::string_view above = text.substr(0, begin), below = text.substr(end);
+  const bool isGreeting = !TrimView(above).empty() &&
+                          (isApart(above) || std::string_view(",:!.").find(TrimView(above).back()) != above.npos);
+  const size_t from = isGreeting ? begin : 0;
+  return text.substr(from, (isApart(below) ? end : text.size()) - from);
+}
+
+std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
+  text = WithoutLetter(text);
+  std::string rows = RowsOfMailboxes(text, areNamesDivided);
+  return rows.empty() ? std::string(text) : rows;
+}
+
+std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
   std::vector<TMailbox> people;
   size_t lines = 0;
   while (!text.empty()) {
@@ -74,7 +96,15 @@ std::string RowsOfMailboxes(std::string_view text) {
       std::any_of(people.begin(), people.end(), [](const TMailbox &one) { return !one.Name.empty(); });
   if (people.size() <= lines && !haveNames) return "";
   std::string rows;
-  if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName) + "\n";
-  for (const auto &[address, name] : people) rows += address + (haveNames ? "\t" + name : "") + "\n";
+  if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName);
+  if (haveNames && areNamesDivided) rows += "\t" + TDataContents::NameFromContent(ContentKind::FirstName);
+  if (haveNames) rows += "\n";
+  for (const auto &[address, name] : people) {
+    const TNameParts parts = areNamesDivided ? DividedName(name) : TNameParts{"", name};
+    rows += address;
+    if (haveNames) rows.append("\t").append(parts.Last);
+    if (haveNames && areNamesDivided) rows.append("\t").append(parts.First);
+    rows += "\n";
+  }
   return rows;
 }

@@ -32,7 +32,6 @@
 #include <QAction>
 #include <QApplication>
 #include <QCloseEvent>
-#include <QHeaderView>
 #include <QLabel>
 #include <QMenu>
 #include <QPushButton>
@@ -206,10 +205,7 @@ QWidget *TMainCRM::MakeTools() {
                       {"AcUndo", "AcRedo", nullptr, "AcCopy", "AcPaste", nullptr, "AcInsert", "AcDuplicateContact",
                        "AcRemoveSelected", nullptr, "AcMarkSelection", "AcRemoveMarked", "AcInvertMarks"});
   popup->addMenu(sortMenu_);
-  for (QWidget *place : std::initializer_list<QWidget *>{grid_, grid_->horizontalHeader()}) {
-    place->setContextMenuPolicy(Qt::CustomContextMenu);
-    connect(place, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
-  }
+  grid_->SetPopup(*popup);
   return row;
 }
 

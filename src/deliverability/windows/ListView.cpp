@@ -177,8 +177,7 @@ void TListView::MakePopup() {
                       {"aEditCut", "aEditCopy", "aEditPaste", "aEditSelectAll", nullptr, "aLineInsert", "aLineDelete",
                        nullptr, "aMarkSel", "aMarkInvert", "aMarkDeleteMarked", nullptr});
   popup->addMenu(sortMenu_);
-  grid_->setContextMenuPolicy(Qt::CustomContextMenu);
-  connect(grid_, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
+  grid_->SetPopup(*popup);
 }
 
 // Commands

@@ -292,17 +292,20 @@ void TRecipientCommands::DVDoPaste() {
   text = QApplication::clipboard()->ownsClipboard() ? std::string(WithoutTextMark(text))
                                                     : TextOfSpreadsheet(std::move(text));
   if (TrimView(text).empty()) return;
-  const bool mayBeMailboxes = std::count(text.begin(), text.end(), '@') > 1;
+  const TRow row = Grid().GetCurrentRow();
+  const TCol *col = Grid().GetSelectedCol();
+  const bool onCell = Grid().GetSelectMode() == SelectMode::Cell && row && col;
+  const bool isValue =
+      onCell && TrimView(text).find('\n') == text.npos && std::count(text.begin(), text.end(), '@') < 2;
+  const TDataList &list = recipients_.List();
+  const bool areNamesDivided = !list.GetCount() || list.GetFieldByContent(ContentKind::FirstName) >= 0;
   try {
-    if (std::string people = mayBeMailboxes ? RowsOfMailboxes(text) : ""; !people.empty()) text = std::move(people);
+    if (!isValue) text = PeopleOfMail(text, areNamesDivided);
   } catch (const ETovarelle &error) {
     return workspace_.Ask.Tell(error.what(), Picture::Stopped);
   }
   const bool areCells = TrimView(text).find_first_of("\n\t") != std::string_view::npos;
-  const TRow row = Grid().GetCurrentRow();
-  const TCol *col = Grid().GetSelectedCol();
-  const bool onCell = Grid().GetSelectMode() == SelectMode::Cell && row && col;
-  if (!recipients_.List().GetCount()) {
+  if (!list.GetCount()) {
     recipients_.ImportText(text);
   } else if (onCell && !areCells) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);

@@ -27,7 +27,6 @@
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QDragEnterEvent>
-#include <QHeaderView>
 #include <QMenu>
 #include <QMimeData>
 #include <QStackedWidget>
@@ -195,11 +194,7 @@ void TRecipientsPage::MakeMenus() {
                                 "Marquerlaslection1", "Inverserlemarquage1", "Supprimerleslignesmarques1", nullptr,
                                 "Insrerunecolonne1", "TBXColPropBtn", "Supprimerlacolonne1"});
   popup->addMenu(sortMenu);
-  TRecipientsGrid &grid = view_->Grid();
-  grid.setContextMenuPolicy(Qt::CustomContextMenu);
-  grid.horizontalHeader()->setContextMenuPolicy(Qt::CustomContextMenu);
-  for (const QWidget *place : std::initializer_list<const QWidget *>{&grid, grid.horizontalHeader()})
-    connect(place, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
+  view_->Grid().SetPopup(*popup);
 }
 
 QToolButton *TRecipientsPage::MenuButton(const char *name, QMenu *menu) {

@@ -45,7 +45,6 @@
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QButtonGroup>
-#include <QHeaderView>
 #include <QHideEvent>
 #include <QSplitter>
 #include <QToolButton>
@@ -199,11 +198,7 @@ void TResultsPage::MakePopup() {
     connect(popup, &QMenu::aboutToShow, action,
             [this, action] { action->setEnabled(LinkOf(view_->Grid().GetSelectedCol())); });
   }
-  TRecipientsGrid &grid = view_->Grid();
-  for (QWidget *place : std::initializer_list<QWidget *>{&grid, grid.horizontalHeader()}) {
-    place->setContextMenuPolicy(Qt::CustomContextMenu);
-    connect(place, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
-  }
+  view_->Grid().SetPopup(*popup);
 }
 
 void TResultsPage::SortByHits(TrackingView view) {

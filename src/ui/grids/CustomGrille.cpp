@@ -10,13 +10,16 @@
 #include "ui/grids/GridModel.h"
 #include "ui/grids/RowHeader.h"
 #include <QGuiApplication>
+#include <QHeaderView>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPainter>
 #include <QScopedValueRollback>
 #include <QScrollBar>
 #include <algorithm>
+#include <initializer_list>
 #include <utility>
 
 namespace {
@@ -62,6 +65,14 @@ TCustomGrille::TCustomGrille(QWidget *parent)
 }
 
 TCustomGrille::~TCustomGrille() = default;
+
+void TCustomGrille::SetPopup(QMenu &popup) {
+  for (QAbstractScrollArea *const place : std::initializer_list<QAbstractScrollArea *>{this, horizontalHeader()}) {
+    place->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(place, &QWidget::customContextMenuRequested, &popup,
+            [&popup, place](const QPoint &at) { popup.popup(place->viewport()->mapToGlobal(at)); });
+  }
+}
 
 void TCustomGrille::SetOptions(unsigned options) {
   options_ = options;

@@ -15,6 +15,7 @@
 #include <memory>
 #include <vector>
 
+class QMenu;
 class TGridModel;
 class TGridHeader;
 
@@ -41,6 +42,8 @@ public:
 
   void SetOptions(unsigned options);
   unsigned GetOptions() const { return options_; }
+  /// For its cells and titles: at the mouse, or at the chosen cell for the menu key.
+  void SetPopup(QMenu &popup);
   /// Header clicks sort only with this key held; without one every click sorts.
   void SetSortKey(Qt::KeyboardModifier key) { sortKey_ = key; }
 

@@ -14,6 +14,8 @@
 #include "workspace/Campaigns.h"
 #include <QClipboard>
 #include <QComboBox>
+#include <QContextMenuEvent>
+#include <QCursor>
 #include <QDropEvent>
 #include <QHeaderView>
 #include <QLineEdit>
@@ -274,6 +276,40 @@ TEST_F(RecipientsPage, CellsFillCellsAndMailboxesArePeople) {
   EXPECT_THAT(Shown("Email"),
               ElementsAre("zoe@x.example", "dan@x.example", "eve@x.example", "a@new.example", "b@new.example"));
   EXPECT_THAT(Shown("Nom"), ElementsAre("Martin, Zoe", "Dan", "", "Anna", "Rob"));
+}
+
+TEST_F(RecipientsPage, PeopleAreFoundInALetterAndTheirNamesDivided) {
+  const std::string people = "Anne Martin <anne@x.example>\nMme Zoe Roy <zoe@x.example>";
+  for (const std::string &letter :
+       {people, "Hello,\n" + people, "Hello\r\n\r\n" + people + "\r\n\r\nKind regards\r\nPaul"})
+    for (const bool isOnCell : {true, false}) {
+      Open("Email\tPrénom\tNom\r\na@x.example\tAnn\tLee\r\n");
+      isOnCell ? Grid().SetSelectedRow(0) : Grid().SelectRows(0, 0);
+      Copy(letter.c_str());
+      Run("TBXPaste");
+      EXPECT_THAT(Shown("Email"), ElementsAre("anne@x.example", "zoe@x.example", "a@x.example")) << letter;
+      EXPECT_THAT(Shown("Prénom"), ElementsAre("Anne", "Zoe", "Ann"));
+      EXPECT_THAT(Shown("Nom"), ElementsAre("Martin", "Roy", "Lee"));
+    }
+  Copy("Bob Hill <bob@x.example>");
+  Grid().SelectRows(0, 0);
+  Run("TBXPaste");
+  EXPECT_EQ(Shown("Email")[0] + Shown("Nom")[0], "bob@x.exampleHill");
+}
+
+TEST_F(RecipientsPage, TheMenuKeyOpensTheMenuAtTheRow) {
+  Open(People);
+  page->show();
+  QCursor::setPos(page->mapToGlobal(QPoint(1, 1)));
+  Grid().SetSelectedRow(1);
+  const QPoint row = Grid().visualRect(Grid().currentIndex()).center();
+  const QPoint place = Grid().inputMethodQuery(Qt::ImCursorRectangle).toRect().center();
+  QContextMenuEvent key(QContextMenuEvent::Keyboard, place, Grid().mapToGlobal(place));
+  QApplication::sendEvent(&Grid(), &key);
+  const QWidget *const menu = QApplication::activePopupWidget();
+  ASSERT_TRUE(menu);
+  EXPECT_EQ(menu->pos(), Grid().viewport()->mapToGlobal(row));
+  QApplication::activePopupWidget()->close();
 }
 
 TEST_F(RecipientsPage, RecipientsAreInsertedDuplicatedAndDeleted) {
