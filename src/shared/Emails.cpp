@@ -274,12 +274,29 @@ std::string WithoutInvisible(std::string_view text) {
   return visible;
 }
 
+/// "ann@gmial.com": two letters of a large provider's name are swapped, and nobody has a mailbox there.
+std::string WithKnownProvider(std::string address) {
+  constexpr std::string_view providers[] = {"gmail.com", "googlemail.", "hotmail.", "icloud.",
+                                            "laposte.",  "outlook.",    "wanadoo.", "yahoo."};
+  const std::string domain = EmailDomain(address);
+  for (const std::string_view right : providers) {
+    const std::string_view typed = std::string_view(domain).substr(0, right.size());
+    const auto letter = static_cast<size_t>(std::ranges::mismatch(typed, right).in2 - right.begin());
+    const bool isSwapped = letter + 1 < typed.size() && typed[letter] == right[letter + 1] && typed[letter] != '.' &&
+                           typed[letter + 1] == right[letter] && typed.substr(letter + 2) == right.substr(letter + 2);
+    if (isSwapped && (right.ends_with('.') || typed == domain) && IsEmail(address))
+      return address.replace(address.size() - domain.size(), right.size(), right);
+  }
+  return address;
+}
+
 std::string Corrected(std::string_view text, bool mayHaveRemark) {
   const std::string visible = IsAscii(text) ? "" : WithoutInvisible(text);
   if (!visible.empty()) text = visible;
   if (!IsAscii(text) && text.size() <= longestTypo)
-    if (std::string address = CorrectedAscii(WithAsciiDomains(text), mayHaveRemark); IsEmail(address)) return address;
-  return CorrectedAscii(text, mayHaveRemark);
+    if (std::string address = CorrectedAscii(WithAsciiDomains(text), mayHaveRemark); IsEmail(address))
+      return WithKnownProvider(std::move(address));
+  return WithKnownProvider(CorrectedAscii(text, mayHaveRemark));
 }
 
 // By lower-case form, as they were written.
