@@ -528,6 +528,14 @@ void TIncomingLists::TellStillBlocked(std::vector<std::string> people) {
   if (!people.empty()) ask_.Tell(LocFormat("qsStillBlocked", NamesOf(people)));
 }
 
+/// Also who isn't in the campaign's list any more.
+std::vector<TMovedPerson> TIncomingLists::MovedByNumber(const TDataList &now) const {
+  std::vector<TMovedPerson> perhaps, successors,
+      moved = TNumberedPeople(campaign_.Renewed).MovedIn(now, perhaps, successors);
+  for (auto *others : {&perhaps, &successors}) std::ranges::move(*others, std::back_inserter(moved));
+  return moved;
+}
+
 /// Whom somebody has deleted here himself doesn't come back unseen. False when nobody is to come in, or the person doesn't say.
 bool TIncomingLists::SettleDeleted(TImportedList &imported, const TDataList &before) {
   TDeletedKeys deleted = PeopleLeftOut(campaign_.Folder);
@@ -537,6 +545,7 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported, const TDataList &bef
   });
   if (deleted.empty() || imported.ComesWithMessage) return true;
   TDataList &list = imported.List;
+  const bool areOwn = campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty();
   std::vector<std::string> people, names;
   std::vector<TRow> rows;
   RunLong("qsCorrectingAddresses", list, [&, before = before](TProgress *) {
@@ -546,8 +555,10 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported, const TDataList &bef
     const int email = list.GetFieldByContent(ContentKind::Email),
               emailBefore = before.GetFieldByContent(ContentKind::Email);
     for (const TRow row : before.Rows()) present.insert(LowerText(TrimView(row.GetField(emailBefore))));
-    std::unordered_set<std::string> known, beside; // whose other address was
-    for (const TMovedPerson &person : imported.Beside)
+    std::unordered_set<std::string> known, beside; // whose other or former address was
+    std::vector<TMovedPerson> others = imported.Beside;
+    if (areOwn) std::ranges::move(MovedByNumber(list), std::back_inserter(others));
+    for (const TMovedPerson &person : others)
       if (keys.contains(person.Former)) beside.insert(LowerText(person.Address));
     for (const TRow row : list.Rows())
       if (std::string address = LowerText(TrimView(row.GetField(email)));

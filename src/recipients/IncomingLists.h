@@ -103,6 +103,7 @@ private:
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
   void ForgetReturned();
+  std::vector<TMovedPerson> MovedByNumber(const TDataList &now) const;
   void FindMoved(TImportedList &imported, const TStays &stays = {});
   bool SettleReturned(TDataList &renewed, const std::vector<std::string> &people, bool isPersonHere);
   bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);

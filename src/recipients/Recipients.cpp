@@ -308,6 +308,15 @@ TListHistory::TBeside TRecipients::LeftOutAndBlocked(const std::vector<std::stri
   };
 }
 
+/// Of people with these keys, also those of the addresses that were corrected by hand: a list may still have them.
+std::set<std::string> TRecipients::WithFormer(std::set<std::string> keys) const {
+  for (const auto &[address, former] : moved_)
+    if (keys.contains(lowercaseStringToMd5(address))) keys.insert(lowercaseStringToMd5(former));
+  for (const auto &[former, present] : CorrectedPeople(campaign_.Folder))
+    if (keys.contains(present)) keys.insert(former);
+  return keys;
+}
+
 /// The next list asks before it brings them back. Not who stays in another row, and nobody when the whole list goes: it may come
 /// anew.
 void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
@@ -323,7 +332,7 @@ void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
   for (const TRow &row : OtherRowsOf(rows))
     for (const std::string &key : keysOf(row)) people.erase(key);
   TDeletedKeys all = PeopleLeftOut(campaign_.Folder);
-  for (const std::string &key : people) all.emplace(key, Trim(campaign_.Content.HeaderInfos.FromMail));
+  for (const std::string &key : WithFormer(people)) all.emplace(key, Trim(campaign_.Content.HeaderInfos.FromMail));
   SetPeopleLeftOut(campaign_.Folder, all);
 }
 
@@ -505,8 +514,8 @@ void TRecipients::LeaveOutEmptied(const TEmptied &emptied) {
   const int email = List().GetFieldByContent(ContentKind::Email);
   if (!CountWhere(List().Rows(), [email](const TRow &row) { return !row.IsEmptyField(email); })) return;
   TDeletedKeys all = PeopleLeftOut(campaign_.Folder);
-  std::erase_if(all, [&](const auto &person) { return emptied.Back.contains(person.first); });
-  for (const std::string &key : emptied.Out) all.emplace(key, Trim(campaign_.Content.HeaderInfos.FromMail));
+  std::erase_if(all, [back = WithFormer(emptied.Back)](const auto &person) { return back.contains(person.first); });
+  for (const std::string &key : WithFormer(emptied.Out)) all.emplace(key, Trim(campaign_.Content.HeaderInfos.FromMail));
   SetPeopleLeftOut(campaign_.Folder, all);
 }
 

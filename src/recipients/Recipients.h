@@ -134,6 +134,7 @@ private:
   std::string AboutCopies(const std::vector<TRow> &marked) const;
   void MarkUnusable();
   void NameInHistory(const std::vector<THistoryNode> &session, bool isNamed);
+  std::set<std::string> WithFormer(std::set<std::string> keys) const;
   void LeaveOutDeleted(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   void KeepEntered(std::string_view address);

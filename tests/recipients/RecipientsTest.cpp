@@ -955,6 +955,24 @@ TEST_F(Recipients, WhoseAddressWasEmptiedComesBackOnlyWhenSomebodySaysSo) {
   }
 }
 
+TEST_F(Recipients, WhoWasCorrectedAndThenDeletedIsAskedAboutAtTheFormerAddress) {
+  for (const bool isSaved : {false, true})
+    for (const bool isDeleted : {false, true}) {
+      SCOPED_TRACE(std::string(isSaved ? "saved between, " : "") + (isDeleted ? "deleted" : "emptied"));
+      WriteFile(folder + CampaignFile::Deleted, "");
+      Open("Email\tNom\r\nann@x.example\tAnn\r\nbob@x.example\tBob\r\n");
+      Type(0, "Email", "ann@new.example");
+      if (isSaved) recipients.TakeMoved();
+      if (isDeleted) recipients.DeleteRows({List().Get(0)});
+      else Type(0, "Email", "");
+      if (isSaved) recipients.TakeMoved();
+      ask.Asked.clear();
+      ask.Answer(Modal::Yes);
+      EXPECT_EQ(recipients.Complete(Imported("Email;Nom\nann@x.example;Ann\nzoe@x.example;Zoe\n")), 1);
+      EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("ann@x.example")));
+    }
+}
+
 TEST_F(Recipients, AColumnOfAddressesThatIsPastedBringsNobodyBackUnasked) {
   Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
   Type(1, "Email", "");

@@ -1270,4 +1270,57 @@ TEST_F(WhoIsWho, WhoMovesBesideTheFormerRowIsAskedAboutWhateverTheNumber) {
   }
 }
 
+TEST_F(WhoIsWho, WhoWasDeletedOrSilencedIsAskedAboutAlsoWithAnotherAddress) {
+  for (const char *way : {"deleted", "emptied"})
+    for (const bool adds : {true, false}) {
+      SCOPED_TRACE(std::string(way) + (adds ? ", added" : ", replaced"));
+      WriteFile(folder + CampaignFile::Deleted, "");
+      campaign.SetDirty(false);
+      Open("Email\r\n");
+      TCustomers people = Customers();
+      ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(people))), 10);
+      if (way == std::string("deleted")) recipients.DeleteRows({List().Get(2)});
+      else recipients.SetCell(List().Get(2), Field("Email"), "");
+      people[2].Address = "marie@new.example";
+      ask.Asked.clear();
+      ask.Answer(Modal::Yes);
+      TImportedList june = RecipientsTextImport(Text(people), "june.txt");
+      adds ? recipients.Complete(june) : recipients.ReplaceWith(june);
+      EXPECT_THAT(ask.Asked, Contains(HasSubstr("marie@new.example")));
+      EXPECT_THAT(Values("Email"), Not(Contains("marie@new.example")));
+    }
+}
+
+TEST_F(WhoIsWho, AnAddressThatIsTypedAgainIsRenewedAgain) {
+  TCustomers people = Customers();
+  Open("Email\r\n");
+  const TFetchedTable table = Table(Text(people));
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+  recipients.SetCell(List().Get(2), Field("Email"), "");
+  recipients.Refresh({Table(Text(people))});
+  recipients.SetCell(List().Get(9), Field("Email"), "Marie@x.example");
+  people[2].Street = "Gasse 9";
+  recipients.Refresh({Table(Text(people))});
+  EXPECT_THAT(Values("Email"), AllOf(testing::SizeIs(10), Contains("Marie@x.example")));
+  EXPECT_THAT(Values("street"), Contains("Gasse 9"));
+}
+
+TEST_F(WhoIsWho, WhoGetsTheMessageAgainWithAListDoesSoWheneverTheListReturns) {
+  Open("Email\r\na@x.example\r\nb@x.example\r\n");
+  campaign.Reached.RazSent(List(), true);
+  EXPECT_TRUE(recipients.EmailsDbMerge());
+  for (const int answer : {Modal::No, Modal::Ok}) ask.Answer(answer);
+  EXPECT_EQ(recipients.ReplaceWith(RecipientsTextImport("Email\na@x.example\nb@x.example\n", "june.csv")), 2);
+  for (const bool isSaved : {false, true}) // the record hears of each
+    for (const auto &[way, sent] : {std::pair(&TRecipients::Undo, "1"),
+                                    {&TRecipients::Redo, ""},
+                                    {&TRecipients::Undo, "1"},
+                                    {&TRecipients::Redo, ""}}) {
+      EXPECT_TRUE(!isSaved || recipients.EmailsDbMerge());
+      (recipients.*way)();
+      EXPECT_TRUE(!isSaved || recipients.EmailsDbMerge());
+      EXPECT_THAT(Values("Envoyé"), testing::Each(sent));
+    }
+}
+
 } // namespace
