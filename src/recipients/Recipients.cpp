@@ -48,6 +48,20 @@ std::vector<std::string> AddressesIn(std::string_view cell) {
   return several.empty() ? EmailsBesideNote(cell) : several;
 }
 
+/// Where UseFirstAddresses keeps the others; -1 without it.
+int ColumnOfOthers(const TCustomDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  return email < 0 ? -1 : list.Fields().FindByCaption(list.getFieldCaption(email) + "_1");
+}
+
+/// Also those to which nothing is sent.
+std::vector<std::string> AddressesOf(const TRow &row) {
+  std::vector<std::string> addresses = AddressesIn(row.GetField(row.Table().GetFieldByContent(ContentKind::Email)));
+  if (const int others = ColumnOfOthers(row.Table()); others >= 0)
+    std::ranges::move(AddressesIn(row.GetField(others)), std::back_inserter(addresses));
+  return addresses;
+}
+
 std::string NumberToDelete(const std::vector<TRow> &rows) {
   return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size()));
 }
@@ -230,8 +244,8 @@ std::vector<std::string> TRecipients::UseFirstOfSeveral() {
   std::vector<std::string> changed;
   if (email < 0) return changed;
   const TListHistory::TStep step(History);
-  const int others = list.Fields().FindByCaption(list.getFieldCaption(email) + "_1");
-  const std::vector<TMovedPerson> beside = UseFirstAddresses(list, email, list, campaign_.Reached, &changed, others);
+  const std::vector<TMovedPerson> beside =
+      UseFirstAddresses(list, email, list, campaign_.Reached, &changed, ColumnOfOthers(list));
   if (changed.empty()) return changed;
   campaign_.Reached.Restore(list);
   for (const auto &[at, former] : std::map(moved_)) // the cells were no addresses
@@ -276,9 +290,7 @@ bool TRecipients::DeletePeople(std::vector<TRow> rows, bool blocks) {
   const std::vector<size_t> before = PeopleOf(rows);
   std::vector<std::string> blocked;
   if (blocks) {
-    for (const TRow &row : rows)
-      std::ranges::move(AddressesIn(row.GetField(List().GetFieldByContent(ContentKind::Email))),
-                        std::back_inserter(blocked));
+    for (const TRow &row : rows) std::ranges::move(AddressesOf(row), std::back_inserter(blocked));
     if (!AddressLists.Block(blocked) || PeopleOf(rows) != before) return false;
     rows.insert(rows.end(), others.begin(), others.end());
   } else if (!others.empty()) {
@@ -321,10 +333,9 @@ std::set<std::string> TRecipients::WithFormer(std::set<std::string> keys) const 
 /// anew.
 void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
   if (std::ssize(rows) >= List().GetCount()) return;
-  const int email = List().GetFieldByContent(ContentKind::Email);
-  const auto keysOf = [email](const TRow &row) {
+  const auto keysOf = [](const TRow &row) {
     std::vector<std::string> keys;
-    for (const std::string &address : AddressesIn(row.GetField(email))) keys.push_back(lowercaseStringToMd5(address));
+    for (const std::string &address : AddressesOf(row)) keys.push_back(lowercaseStringToMd5(address));
     return keys;
   };
   std::set<std::string> people;
@@ -501,6 +512,7 @@ void TRecipients::PutIntoCell(const TRow &row, int field, std::string_view text,
     std::set<std::string> &keys = emptied_[row.Id()];
     for (const std::string &cell : {former, first}) // letter by letter, little of it may be left
       for (const std::string &address : AddressesIn(cell)) keys.insert(lowercaseStringToMd5(address));
+    for (const std::string &address : AddressesOf(row)) keys.insert(lowercaseStringToMd5(address));
     emptied.Out.insert(keys.begin(), keys.end());
   }
   SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);

@@ -973,6 +973,25 @@ TEST_F(Recipients, WhoWasCorrectedAndThenDeletedIsAskedAboutAtTheFormerAddress) 
     }
 }
 
+TEST_F(Recipients, WhoIsDeletedIsSoAtHisSecondAddressToo) {
+  std::vector<std::string> blocked;
+  recipients.AddressLists.Block = [&](const std::vector<std::string> &people) { return blocked = people, true; };
+  for (const char *way : {"deleted", "blocked", "emptied"}) {
+    SCOPED_TRACE(way);
+    WriteFile(folder + CampaignFile::Deleted, "");
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.ReplaceWith(Imported("Email;Nom\nann@x.example, lee@y.example;Ann\nbob@x.example;Bob\n")), 2);
+    ask.Answer(way == std::string("blocked") ? Modal::Abort : Modal::Yes);
+    if (way == std::string("emptied")) Type(0, "Email", "");
+    else recipients.DeleteRows({List().Get(0)}, TRecipients::Asking::Always);
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes);
+    EXPECT_EQ(recipients.Complete(Imported("Email;Nom\nlee@y.example;Ann\nzoe@x.example;Zoe\n")), 1);
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("lee@y.example")));
+  }
+  EXPECT_THAT(blocked, ElementsAre("ann@x.example", "lee@y.example"));
+}
+
 TEST_F(Recipients, AColumnOfAddressesThatIsPastedBringsNobodyBackUnasked) {
   Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
   Type(1, "Email", "");
