@@ -94,20 +94,43 @@ std::unordered_map<std::string_view, std::string_view> AddressesByKey(const TDat
   return addresses;
 }
 
+/// Who comes with an address that stood beside his first one, by the key of that.
+std::vector<TMovedPerson> AtOtherAddresses(const TDataList &list, int email, const TDataList &known) {
+  const int others = ColumnOfOthers(known), emailBefore = known.GetFieldByContent(ContentKind::Email),
+            md5 = known.GetFieldByContent(ContentKind::Md5);
+  if (others < 0) return {};
+  std::unordered_map<std::string, std::string_view> keys;
+  for (const TRow &row : RowsWhere(known.Rows(), [others](const TRow &row) { return !row.IsEmptyField(others); }))
+    for (const std::string &address : OtherAddressesOf(row, others))
+      keys.emplace(LowerText(address), row.GetField(md5));
+  if (!keys.empty()) // somebody else may have it, and stand here
+    for (const TRow row : known.Rows()) keys.erase(LowerText(TrimView(row.GetField(emailBefore))));
+  std::vector<TMovedPerson> people;
+  if (!keys.empty())
+    for (const TRow row : list.Rows())
+      if (const auto first = keys.find(LowerText(TrimView(row.GetField(email)))); first != keys.end())
+        people.push_back({std::string(first->second), std::string(TrimView(row.GetField(email)))});
+  return people;
+}
+
 void UseFirstAddressesOf(TImportedList &imported, const TDataList &known) {
   TReachedPeople people; // of this list alone
   TDataList &list = imported.List;
   imported.OtherAddresses = list.GetfieldCount();
   imported.Beside =
       UseFirstAddresses(list, list.GetFieldByContent(ContentKind::Email), known, people, &imported.Several);
+  std::ranges::move(AtOtherAddresses(list, list.GetFieldByContent(ContentKind::Email), known),
+                    std::back_inserter(imported.Beside));
 }
 
 std::vector<TMovedPerson> FirstAddressesOf(std::vector<TFetchedTable> &tables, const TDataList &known) {
   TReachedPeople none;
   std::vector<TMovedPerson> people;
   for (TFetchedTable &table : tables)
-    if (const int email = TFilledColumns(table.Infos, known).Address(); email != TFilledColumns::None)
+    if (const int email = TFilledColumns(table.Infos, known).Address(); email != TFilledColumns::None) {
       std::ranges::move(UseFirstAddresses(table.People, email, known, none), std::back_inserter(people));
+      std::ranges::move(AtOtherAddresses(table.People, email, known), std::back_inserter(people));
+    }
   return people;
 }
 
@@ -620,6 +643,10 @@ std::vector<TRow> TIncomingLists::SettleAdded(const TDataList &before, const std
   for (size_t i = 0; i < added.size(); ++i)
     if (!copies[i]) unwanted.push_back(added[i]);
   if (campaign_.Reached.Count() == 0 || added.empty()) return unwanted;
+  std::erase_if(rows.Beside, [&](const TMovedPerson &person) {
+    return !HasItThere({person.Former, "", person.Address}, campaign_.Reached, List());
+  });
+  if (!rows.Beside.empty()) StayReached(rows.Beside);
   RunLong("qsCorrectingAddresses", before,
           [&](TProgress *) { rows.Namesakes = NamesakesIn(before, rows.List, {}, AllStay); });
   std::erase_if(rows.Namesakes,

@@ -303,6 +303,19 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
   list.EndUpdate();
 }
 
+int ColumnOfOthers(const TCustomDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  return email < 0 ? -1 : list.Fields().FindByCaption(list.getFieldCaption(email) + "_1");
+}
+
+std::vector<std::string> OtherAddressesOf(const TRow &row, int others) {
+  if (others < 0 || row.IsEmptyField(others)) return {};
+  std::vector<std::string> addresses = SeveralEmails(row.GetField(others));
+  if (std::string address = CorrectEmail(row.GetField(others)); addresses.empty() && IsEmail(address))
+    addresses.push_back(std::move(address));
+  return addresses;
+}
+
 std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TDataList &known, TReachedPeople &reached,
                                             std::vector<std::string> *changed, int others) {
   const std::vector<TRow> rows = RowsWhere(list.Rows(), [email](const TRow &row) {

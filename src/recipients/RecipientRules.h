@@ -24,6 +24,9 @@ void CorrectAddresses(TDataList &list, TProgress *progress = nullptr, std::vecto
 /// somewhere, here or in `known`.
 std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TDataList &known, TReachedPeople &reached,
                                             std::vector<std::string> *changed = nullptr, int others = -1);
+/// The column in which a list of recipients keeps them; -1 without it.
+int ColumnOfOthers(const TCustomDataList &list);
+std::vector<std::string> OtherAddressesOf(const TRow &row, int others);
 /// Marks rows from `first` on with an address that nothing can be sent to, and of the whole list all rows with an address that
 /// has a note somewhere: who deletes the note alone would write to its owner.
 void MarkUnusableAddresses(TDataList &list, int first = 0);

@@ -48,17 +48,10 @@ std::vector<std::string> AddressesIn(std::string_view cell) {
   return several.empty() ? EmailsBesideNote(cell) : several;
 }
 
-/// Where UseFirstAddresses keeps the others; -1 without it.
-int ColumnOfOthers(const TCustomDataList &list) {
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  return email < 0 ? -1 : list.Fields().FindByCaption(list.getFieldCaption(email) + "_1");
-}
-
 /// Also those to which nothing is sent.
 std::vector<std::string> AddressesOf(const TRow &row) {
   std::vector<std::string> addresses = AddressesIn(row.GetField(row.Table().GetFieldByContent(ContentKind::Email)));
-  if (const int others = ColumnOfOthers(row.Table()); others >= 0)
-    std::ranges::move(AddressesIn(row.GetField(others)), std::back_inserter(addresses));
+  std::ranges::move(OtherAddressesOf(row, ColumnOfOthers(row.Table())), std::back_inserter(addresses));
   return addresses;
 }
 

@@ -992,6 +992,21 @@ TEST_F(Recipients, WhoIsDeletedIsSoAtHisSecondAddressToo) {
   EXPECT_THAT(blocked, ElementsAre("ann@x.example", "lee@y.example"));
 }
 
+TEST_F(Recipients, WhoHasTheMessageDoesNotGetItAtHisSecondAddress) {
+  for (const char *way : {"replaced", "added", "pasted"}) {
+    SCOPED_TRACE(way);
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.ReplaceWith(Imported("Email\nann@x.example, lee@y.example\nbob@x.example\n")), 2);
+    campaign.Reached.RazSent(List(), true);
+    ask.Asked.clear();
+    const std::string text = "lee@y.example\nbob@x.example\n";
+    if (way == std::string("replaced")) ask.Answer(Modal::Yes), recipients.ReplaceWith(Imported("Email\n" + text));
+    else if (way == std::string("added")) recipients.Complete(Imported("Email\n" + text));
+    else recipients.InsertLines(-1, {text, {Field("Email")}});
+    EXPECT_EQ(campaign.SentCount(), List().GetCount()) << testing::PrintToString(ask.Asked);
+  }
+}
+
 TEST_F(Recipients, AColumnOfAddressesThatIsPastedBringsNobodyBackUnasked) {
   Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
   Type(1, "Email", "");
