@@ -993,7 +993,7 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
     settings.AutoUpdate.clear();
     for (const TFetchedTable &table : tables) settings.AutoUpdate.push_back(table.Infos);
   });
-  ForgetReturned(); // the tables know addresses for empty cells
+  ForgetReturned();
   campaign_.SetDirty(true);
   if (!moved.empty()) emit PeopleMoved(moved);
   if (!beside.Again.empty()) emit PeopleAtBoth(beside.Again);
