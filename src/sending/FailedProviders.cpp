@@ -85,9 +85,9 @@ std::set<std::string> ReachedBefore(const std::set<std::string> &keys, const TSe
   for (const std::string &key : keys) people[key];
   const std::string folder = session.Folders.Campaigns + RecordsFolder + "/";
   std::vector<std::string> records;
-  for (const TSubFolder &record : GetFolders(folder)) records.push_back(record.name);
+  for (const TSubFolder &record : GetFolders(folder)) records.push_back(folder + record.name + "/");
   const auto read = [&](size_t i) {
-    TRecord record({.Shared = folder + records[i] + "/"});
+    TRecord record({.Shared = records[i]});
     try {
       record.Read();
     } catch (const EFileError &) { // a colleague's, that this person may not read

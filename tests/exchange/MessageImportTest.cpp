@@ -1,5 +1,6 @@
 #include "exchange/MessageImport.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "exchange/ExchangeFixture.h"
 #include "exchange/MessageExport.h"
@@ -223,6 +224,8 @@ TEST_F(MessageImport, TextsForSomeBringTheRulesOfTheirCampaign) {
 
 TEST_F(MessageImport, ResultsStayUnlessThePersonLetsThemGo) {
   const std::string other = OtherCampaign("<p>Winter", "");
+  MakeFolderIn(session.Campaign.Folder, "Tracking");
+  WriteFile(session.Campaign.Folder + CampaignFile::TrackingResults, "somebody");
   for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {
     Content().SetSource("former");
     session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "known"; });

@@ -904,7 +904,7 @@ TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
   session.Campaign.Content.SetSource(
       "<p>MERCI-2417</p><p>Your company, 12 Market Street, Anytown</p><p>MERCI-2417</p>");
   EXPECT_THAT(TChecklist(session, recipients, true, {}).ReplaceText("%SAMPLE%"),
-              testing::HasSubstr("MERCI-2417; Your company, 12 Market Street, Anytown"))
+              testing::HasSubstr("MERCI-2417\u00A0; Your company, 12 Market Street, Anytown"))
       << "who keeps the first one hears of the address";
 }
 

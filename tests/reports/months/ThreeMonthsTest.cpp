@@ -59,6 +59,7 @@ protected:
     setenv("TZ", "Europe/Paris", 1); // as in readers.py
     tzset();
     service.LetIn(disk / "data/");
+    ForcePath(disk / "campaigns/");
     TCheats services;
     services.Activated = true;
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
