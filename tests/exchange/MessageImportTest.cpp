@@ -234,7 +234,10 @@ TEST_F(MessageImport, ResultsStayUnlessThePersonLetsThemGo) {
     EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, answer == Modal::Yes ? "" : "known");
     EXPECT_EQ(Content().GetSource(), answer == Modal::Cancel ? "former" : "<p>Winter");
   }
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "known"; });
+  session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.Tracking.Id = "known";
+    settings.Tracking.Letter = session.Campaign.Stored().Preferences.Tracking.Letter;
+  });
   EXPECT_FALSE(import.HtmlFromCampaign(session.Disk / "none/"));
   EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, "known");
 
