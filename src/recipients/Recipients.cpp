@@ -105,13 +105,14 @@ void TRecipients::OfferToClean() {
     return;
   const int listed = MarkDest(View, rules); // another list may have come in meanwhile
   const std::vector<TRow> marked = View.MarkedRows();
-  std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
+  const int unusable = static_cast<int>(marked.size()) - listed;
+  std::string found = unusable ? LocFormat("qsDeleteMarkedLines", unusable) : "";
   const int email = List().GetFieldByContent(ContentKind::Email);
   const auto unaddressed =
       std::ranges::count_if(marked, [email](const TRow &row) { return TrimView(row.GetField(email)).empty(); });
   if (unaddressed) found += "||" + LocFormat("qsDeleteUnaddressed", static_cast<int>(unaddressed));
   found += AboutCopies(marked);
-  if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
+  if (listed) found += (found.empty() ? "" : "||") + LocFormat("qsDeleteListedLines", listed);
   const bool isWanted = !marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked", false);
   isWanted ? DeleteFound(marked, false) : MarkUnusable();
   emit RowsMarked();

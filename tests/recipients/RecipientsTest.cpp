@@ -158,6 +158,9 @@ TEST_F(Recipients, OnlyAListWithSomethingToCleanIsAskedAbout) {
   ask.Answer(Modal::No);
   recipients.OfferToClean();
   EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsMarkDupesAndInvalidsRecipients")));
+  for (const auto act : {Modal::Yes, Modal::No}) ask.Answer(act);
+  recipients.OfferToClean();
+  EXPECT_THAT(ask.Asked.back(), testing::StartsWith(LocFormat("qsDeleteListedLines", 1))) << "not that 0 others are";
 }
 
 TEST_F(Recipients, NotesBesideAddressesStayMarkedWhenTheListIsCleaned) {
