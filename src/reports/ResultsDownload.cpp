@@ -258,6 +258,14 @@ std::string WhyNoResults(const TSession &session) {
   return Loc(campaign.Content.TrackingActive ? "qsNoResultsNotSent" : "qsNoResultsNotTracked");
 }
 
+std::string WhyNoneWillCome(const TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  const bool isFollowed = campaign.Content.TrackingActive;
+  if (isFollowed && campaign.Preferences.StartSendCmp.empty()) return "";
+  const std::string why = WhyNoResults(session);
+  return why.empty() && !isFollowed ? Loc("qsNoResultsNotTracked") : why; // a test before the send was, perhaps
+}
+
 /// Nothing for hits that didn't come.
 static std::string TextOf(const TMergeCounters &counters, const char *hits) {
   std::string text;

@@ -67,6 +67,8 @@ TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrac
 
 /// Why the open campaign can't have new results, in words for people; empty when it can.
 std::string WhyNoResults(const TSession &session);
+/// The same for pages that have nothing to show; empty also before the first send.
+std::string WhyNoneWillCome(const TSession &session);
 
 /// What people are told at the end.
 struct TDownloadReport {

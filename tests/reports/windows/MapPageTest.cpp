@@ -273,6 +273,14 @@ TEST_F(MapPage, SaysWhyItIsEmpty) {
   page->ShowTab("tsFranceRes");
   page->Entered();
   EXPECT_EQ(hint()->text().toStdString(), Loc("qsMapNoPlaces"));
+  OpenMappedCampaign(workspace, disk / "Winter/", {}, 2);
+  for (const bool isFollowed : {true, false}) {
+    workspace.Campaign.Content.Change([&](TMessageRecords &message) { message.TrackingActive = isFollowed; });
+    page->ShowTab("tsResults");
+    page->ShowTab("tsFranceRes");
+    page->Entered();
+    EXPECT_EQ(hint()->text().toStdString(), Loc(isFollowed ? "qsMapNoResults" : "qsNoResultsNotTracked"));
+  }
 }
 
 TEST_F(MapPage, SaysWhatItsNumbersCountAlsoOnPaper) {

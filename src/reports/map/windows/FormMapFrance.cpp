@@ -6,6 +6,7 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "reports/CampaignResults.h"
 #include "reports/LinkResults.h"
+#include "reports/ResultsDownload.h"
 #include "reports/map/windows/GetSizeForm.h"
 #include "reports/map/windows/MapOptionsForm.h"
 #include "reports/map/windows/MapView.h"
@@ -228,9 +229,12 @@ void TFormMapFrance::ShowState() {
   findChild<QToolButton *>("TBXMarkDests")->setEnabled(isPlaced && !map_->Selection().IsEmpty());
   hint_->setVisible(!isPlaced);
   if (isPlaced || !isVisible()) return; // a long look at the results
-  hint_->setText(QString::fromStdString(Loc(results_.IsEmpty()               ? "qsMapNoResults"
-                                            : !HaveAnyPlace(results_.Hits()) ? "qsMapNoPlaces"
-                                                                             : "qsMapNothingPlaced")));
+  std::string why = results_.IsEmpty() ? WhyNoneWillCome(workspace_) : "";
+  if (why.empty())
+    why = Loc(results_.IsEmpty()               ? "qsMapNoResults"
+              : !HaveAnyPlace(results_.Hits()) ? "qsMapNoPlaces"
+                                               : "qsMapNothingPlaced");
+  hint_->setText(QString::fromStdString(why));
 }
 
 // Placing hits

@@ -261,10 +261,7 @@ void TStatisticsView::Entered() {
     reporting_->GiveUp();
     made_.clear();
     built_.clear();
-    const TCampaign &campaign = workspace_.Campaign;
-    const bool isFollowed = campaign.Content.TrackingActive, wasSent = !campaign.Preferences.StartSendCmp.empty();
-    std::string why = isFollowed && !wasSent ? "" : WhyNoResults(workspace_);
-    if (why.empty() && !isFollowed) why = Loc("qsNoResultsNotTracked"); // a test before the send was, perhaps
+    const std::string why = WhyNoneWillCome(workspace_);
     Tell(why.empty() ? Loc("qsReportNoResults") : why, false);
   } else if (const TMails mails = CountMails(); made_ != State(mails)) {
     return Build(mails);
