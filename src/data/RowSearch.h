@@ -15,6 +15,7 @@ public:
   bool Matches(std::string_view text) const;
 
 private:
+  bool MatchesAsWritten(std::string_view text) const;
   const TSearchOptions options_;
   std::string sought_;
   std::optional<TTextPattern> pattern_;

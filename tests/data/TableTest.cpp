@@ -349,6 +349,18 @@ TEST(Searching, EveryKindOfMatch) {
   EXPECT_EQ(FullSearch(TRowView(*table), table->Rows(), next, 1), 0);
 }
 
+TEST(Searching, AnAddressIsFoundAsItIsShownAndAsItIsSentTo) {
+  const auto table = Table("Email\tNom\nann@x.example\tAnn\neva@xn--mller-kva.example\tEva\n");
+  for (const SearchScope scope : {SearchScope::AllFields, SearchScope::OneField})
+    for (const char *text : {"@Müll", "xn--mller"}) {
+      TSearchOptions options;
+      options.Text = text;
+      options.Scope = scope;
+      options.Field = 0;
+      EXPECT_EQ(FullSearch(TRowView(*table), table->Rows(), options), 2) << text;
+    }
+}
+
 struct TCountingListener : TTableListener {
   int rows = 0, single = 0;
   std::vector<int> origins;

@@ -38,8 +38,11 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
   };
   OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
                          const QRect &area) { PaintHeader(painter, text, drawText, offset, col, area); };
-  OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
-    return col.Field >= 0 && PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area);
+  OnPaintCell = [this](QPainter &painter, QString &text, const TCol &col, int row, const QRect &area) {
+    if (col.Field < 0) return false;
+    if (Table().GetFieldContent(col.Field) == ContentKind::Email)
+      text = QString::fromStdString(ReadableEmail(text.toStdString()));
+    return PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area);
   };
   Bind(forResults ? workspace.Recipients.ResultsView : workspace.Recipients.View);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, [this] {
