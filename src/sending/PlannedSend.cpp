@@ -28,7 +28,7 @@ constexpr std::string_view Key = "\\PlannedSends", FormerKey = "\\PlannedSend";
 /// A lock file, with the time behind it in seconds since 1970, a "-" and the computer. A tool that copies the folder takes it
 /// along without its lock.
 const std::string PlanMark = ".planned-";
-constexpr int64_t LongestWait = 900; // seconds that a send may be late for which nobody answers
+constexpr int64_t LongestWait = 900; // seconds after its time in which a mark counts without its lock
 
 struct TPlanMark {
   int64_t Time = 0;

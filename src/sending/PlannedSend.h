@@ -28,7 +28,7 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings);
 std::unique_ptr<TLockFile> MarkPlan(const TRecordPlaces &places, TDateTime time);
 /// When a send that is planned here may begin, once its time has come. Where a tool copies the folder, two that leave at one
 /// moment wouldn't see each other: whoever comes after the plan of another computer gives it `start` to be seen. So does a
-/// machine that has slept: others may have sent meanwhile.
+/// machine that has slept, or had no internet: others may have sent meanwhile.
 TDateTime MayBeginAt(const TRecordPlaces &places, TDateTime planned, std::chrono::seconds start);
 /// What others do with the campaign while nothing is sent here: they send it now, or their send waits for its time. Else empty.
 std::string TextOfOthersSend(const TRecordPlaces &places);

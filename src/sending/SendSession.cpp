@@ -25,12 +25,16 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <chrono>
 
 namespace {
 
 constexpr int MostSpared = 3000;   // milliseconds that a server gets to end its message after a stop
 constexpr int MostAwaited = 33000; // and to answer about one that it has
 constexpr int ProgressInterval = 100, ClockInterval = 500;
+
+/// How long a planned send may wait for its server, its disk or other computers.
+constexpr std::chrono::hours Night{12};
 
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
@@ -283,6 +287,7 @@ void TSendSession::Begin() {
   replaced_.reset();
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
+  due_ = std::chrono::steady_clock::now();
   TCampaign &campaign = session_.Campaign;
   sentWhenPlanned_ = campaign.SentCount();
   report_.Begin(order_);
@@ -319,10 +324,12 @@ void TSendSession::Begin() {
 /// Nobody has been there since it was planned.
 bool TSendSession::IsAlone() const { return Scheduled() && order_.Start <= Scheduled(); }
 
-/// Whoever chose eight in the morning may not want it at night.
-bool TSendSession::MayLeaveLate(int64_t mostLate) {
+/// Whoever chose eight in the morning may not want it at night. The steady clock stands still while the machine sleeps.
+bool TSendSession::MayLeaveLate() {
   const TDateTime now = TDateTime::Now();
-  if (!IsAlone() || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate) return true;
+  const auto waited = std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - due_);
+  const std::chrono::seconds mostLate = LongAfter + std::min<std::chrono::seconds>(waited, Night);
+  if (!IsAlone() || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate.count()) return true;
   if (!AskAct(session_.Ask, LateQuestion(Scheduled()))) return false;
   order_.Start = TDateTime::Now();
   if (reachedBefore_) session_.Campaign.ChangePreferences([this](auto &s) { SetFirstSending(s, order_.Start); });
@@ -370,6 +377,7 @@ void TSendSession::WaitForTime() {
   connect(&clock_, &QTimer::timeout, this, [this, begin = TDateTime()]() mutable {
     const TDateTime now = TDateTime::Now();
     if (now < Scheduled()) {
+      due_ = std::chrono::steady_clock::now();
       view_.TimeLeft = RemainingTime(LocalToUTC(now), LocalToUTC(Scheduled()));
       if (!order_.IsTest() && now >= nextHearing_) HearWhileWaiting(now);
       emit ProgressChanged();
@@ -422,13 +430,10 @@ void TSendSession::HearWhileWaiting(TDateTime now) {
       [hear = rooms_.ListReader()](TJob &, TRowlistsAnswer &lists) { lists = hear(); }, {});
 }
 
-/// The send stays planned until there is one.
-void TSendSession::FindServer() {
+TJobHandle TSendSession::LookForServer(std::chrono::seconds patience, std::function<void(TServerSearch &)> onEnd) {
   const TSmtpSetup smtp = MailServerOf(session_.Campaign);
-  view_.Mail.Action = LocFormat("qsSmtpConnects", smtp.Server);
-  emit ProgressChanged();
-  search_ = session_.Jobs.Start<TServerSearch>(
-      [this, smtp, isKnown = isLoginKnown_ && IsAlone() && smtp == plannedSender_, patience = ServerPatience,
+  return session_.Jobs.Start<TServerSearch>(
+      [this, smtp, isKnown = isLoginKnown_ && IsAlone() && smtp == plannedSender_, patience,
        pause = RetryPause](TJob &job, TServerSearch &result) {
         result = FindMailServer(smtp, isKnown, patience, pause, job.Stop(),
                                 [this, &job](const std::string &text, MendAt place) {
@@ -439,24 +444,53 @@ void TSendSession::FindServer() {
                                   });
                                 });
       },
-      {.OnEnd = [this](TServerSearch &result) {
-        if (stage_ == SendStage::Waiting) ServerFound(result);
-      }});
+      {.OnEnd = std::move(onEnd)});
+}
+
+/// The send stays planned until there is one.
+void TSendSession::FindServer() {
+  view_.Mail.Action = LocFormat("qsSmtpConnects", MailServerOf(session_.Campaign).Server);
+  emit ProgressChanged();
+  search_ = LookForServer(ServerPatience, [this](const TServerSearch &result) {
+    if (stage_ == SendStage::Waiting) ServerFound(result);
+  });
 }
 
 void TSendSession::ServerFound(const TServerSearch &result) {
   mendAt_ = result.Place;
   if (result.IsRefusal) return EndRun(result.Error);
   if (!result.Error.empty()) {
+    std::optional<TServerSearch> later; // perhaps nobody is there to answer
+    bool isSettled = false;             // a person may answer just then
+    TJobHandle looking = LookForServer(Night, [&later](const TServerSearch &found) { later = found; });
     const TActQuestion question{.text = LocFormat("qsSendNoServer", result.Error),
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .acts = {"qsRetry"},
-                                .leave = "qsDontSend"};
+                                .leave = "qsDontSend",
+                                .isSettled = [&] { return isSettled = later.has_value(); }};
     const bool goesOn = AskAct(session_.Ask, question).has_value();
+    looking.Drop();
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
-    return goesOn ? FindServer() : CancelPlan();
+    if (!isSettled) return goesOn ? FindServer() : CancelPlan();
+    later->WasAway = true;
+    return ServerFound(*later);
   }
-  AskForLatest();
+  result.WasAway && !order_.IsTest() ? HearOfOthers() : AskForLatest();
+}
+
+/// Without internet no tool has brought what they have sent meanwhile.
+void TSendSession::HearOfOthers() {
+  const TDateTime begin = MayBeginAt(session_.Campaign.RecordPlaces(), Scheduled(), OthersStart);
+  if (begin <= TDateTime::Now()) return AskForLatest();
+  view_.Mail.Action = Loc("qsSendAwaitsOthers");
+  emit ProgressChanged();
+  clock_.disconnect();
+  connect(&clock_, &QTimer::timeout, this, [this, begin] {
+    if (TDateTime::Now() < begin || StateOfFolder(session_.Campaign) == FolderState::Away) return;
+    clock_.stop();
+    AskForLatest();
+  });
+  clock_.start(ClockInterval);
 }
 
 /// Who has unsubscribed since the checks, and who is in the database now.
@@ -538,7 +572,7 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
     return;
   }
   // The machine may have slept again while the server was looked for.
-  if (!MayLeaveLate(LongAfter + ServerPatience.count())) return CancelPlan();
+  if (!MayLeaveLate()) return CancelPlan();
   if (!order_.IsTest()) {
     const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_, TakeLatest(latest));
     for (const auto &[text, people] :
@@ -728,20 +762,29 @@ std::string TSendSession::PublishWebCopy() {
 /// A planned send waits for its site as it does for its server.
 void TSendSession::PublishLater(const std::string &refusal) {
   if (SecondsBetween(Scheduled(), TDateTime::Now()) > ServerPatience.count()) {
-    const TActQuestion question{
-        .text = refusal, .caption = Loc("qsDialogCaptionAttention"), .acts = {"qsRetry"}, .leave = "qsDontSend"};
+    const auto next = std::chrono::steady_clock::now() + ServerPatience; // perhaps nobody is there to answer
+    bool isSettled = false;
+    const TActQuestion question{.text = refusal,
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsRetry"},
+                                .leave = "qsDontSend",
+                                .isSettled = [&] { return isSettled = std::chrono::steady_clock::now() >= next; }};
     const bool goesOn = AskAct(session_.Ask, question).has_value();
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
-    if (!goesOn) return EndRun(refusal, EndedBy::Answer);
+    if (!goesOn && !isSettled) return EndRun(refusal, EndedBy::Answer);
   }
-  view_.Mail.Action = Loc("qsHistoWebCopyFailed");
+  const auto pause = 10 * RetryPause;
+  view_.Mail.Action =
+      Loc("qsHistoWebCopyFailed") + "\r\n" +
+      LocFormat("qsSmtpTriesAgain", static_cast<int>(std::chrono::ceil<std::chrono::seconds>(pause).count()));
   emit ProgressChanged();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
+    if (StateOfFolder(session_.Campaign) == FolderState::Away) return;
     clock_.stop();
     FindServer();
   });
-  clock_.start(10 * RetryPause);
+  clock_.start(pause);
 }
 
 void TSendSession::ShowRun() {

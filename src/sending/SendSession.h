@@ -26,6 +26,8 @@
 #include "sending/WaitingSessions.h"
 #include <QObject>
 #include <QTimer>
+#include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -61,8 +63,10 @@ public:
   std::chrono::seconds OthersPatience{30};
   /// How much later than that of another computer a planned send begins.
   std::chrono::seconds OthersStart{120};
-  /// How long a planned send looks for its server before it asks.
+  /// How long a planned send looks for its server before it asks, and goes on looking.
   std::chrono::seconds ServerPatience{600};
+  /// How long after its time a planned send leaves without a question, when the machine has slept meanwhile.
+  std::chrono::seconds LongAfter{300};
   /// How often it is looked who has said no meanwhile, to a run and to the platform.
   std::chrono::milliseconds ListsInterval{20'000};
 
@@ -131,10 +135,11 @@ private:
   std::vector<TDataList> TakeLatest(const TSendRooms::TLatest &latest);
   bool MayLeaveChanged();
   void TryLogin();
-  static constexpr int64_t LongAfter = 300; // seconds; a machine that slept has missed the time
-  bool MayLeaveLate(int64_t mostLate = LongAfter);
+  bool MayLeaveLate();
+  TJobHandle LookForServer(std::chrono::seconds patience, std::function<void(TServerSearch &)> onEnd);
   void FindServer();
   void ServerFound(const TServerSearch &result);
+  void HearOfOthers();
   bool IsSentMeanwhile();
   bool IsAlone() const;
   /// What ends by itself is only over when a person has read why; an answer needs no word of it.
@@ -183,11 +188,12 @@ private:
     TPlannedSend Plan;
     std::string Message; // the digest of what shall leave instead
   };
-  std::optional<TReplaced> replaced_;   // a session that was withdrawn, until this one begins
-  MendAt mendAt_ = MendAt::Nowhere;     // what stopped it
-  std::string plannedMessage_;          // its digest when the send began to wait
-  std::unique_ptr<TLockFile> planMark_; // while it waits
-  int sentWhenPlanned_ = 0;             // people
+  std::optional<TReplaced> replaced_;         // a session that was withdrawn, until this one begins
+  MendAt mendAt_ = MendAt::Nowhere;           // what stopped it
+  std::string plannedMessage_;                // its digest when the send began to wait
+  std::unique_ptr<TLockFile> planMark_;       // while it waits
+  std::chrono::steady_clock::time_point due_; // when its time had come
+  int sentWhenPlanned_ = 0;                   // people
   TSmtpSetup plannedSender_;
   bool isLoginKnown_ = false;               // its server has taken the login
   std::vector<std::string> plannedWithout_; // what only other computers have

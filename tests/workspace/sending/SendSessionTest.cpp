@@ -98,6 +98,18 @@ int OpensLink(std::string mail, const std::string &site) {
   return RequestHttp(params);
 }
 
+/// It is night, and what a question is about comes back by itself.
+struct TNobodyThere : TScriptedAsk {
+  std::function<void()> ComesBack;
+  explicit TNobodyThere(std::function<void()> comesBack) : ComesBack(std::move(comesBack)) {}
+  TAnswer Ask(const TQuestion &question) override {
+    Asked.push_back(question.text);
+    ComesBack();
+    EXPECT_TRUE(question.isSettled && WaitUntil(question.isSettled)) << question.text;
+    return {.closed = true};
+  }
+};
+
 /// Everything that is to leave, as people would write it down.
 std::string Text(const TSendOrder &order) {
   std::string text = "Message: " + order.Message.Text + "\n";
@@ -2001,23 +2013,30 @@ TEST_F(SendSession, PeopleUnsubscribeFromAMessageInTextOnly) {
   }
 }
 
-TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
-  MakeList(2);
-  const TFtpPeer ftp;
-  const TPhpPeer web(ftp.Folder());
-  TUploadFtpSite &site = workspace->UploadSites.AddSite();
+/// The campaign gets a web copy on a site.
+static TUploadFtpSite &PublishOn(TWorkspace &workspace, const TFtpPeer &ftp, const TPhpPeer &web) {
+  TUploadFtpSite &site = workspace.UploadSites.AddSite();
   site.NickName = "Shop";
   site.HostName = "127.0.0.1";
   site.HostPort = static_cast<uint16_t>(ftp.Port());
   site.HostWebFolder = web.Url();
   site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
   site.UserName = "me";
-  site.SetClearPassword("wrong");
+  site.SetClearPassword("secret");
   TWebCopyInfos copy;
   copy.FTPNickName = "Shop";
   copy.Link.Text = "Online";
-  const std::string id = workspace->WebCopies.AddItem(copy);
-  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
+  const std::string id = workspace.WebCopies.AddItem(copy);
+  workspace.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
+  return site;
+}
+
+TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
+  MakeList(2);
+  const TFtpPeer ftp;
+  const TPhpPeer web(ftp.Folder());
+  TUploadFtpSite &site = PublishOn(*workspace, ftp, web);
+  site.SetClearPassword("wrong");
   EXPECT_THAT(Send(), HasSubstr("530")) << "why it couldn't be published";
   EXPECT_THAT(windows.Places, Contains(SendPlace::SendProperties));
   EXPECT_THAT(server.Mails(), IsEmpty()) << "nobody gets a dead link";
@@ -2076,16 +2095,7 @@ TEST_F(SendSession, APlannedSendLeavesByItselfOnceNobodyIsAwaited) {
   });
   services.Addresses["~unsubscribed"] = service.Address("/unsubscribed");
   services.ApplyCheatsHosts();
-  struct TNobody : TScriptedAsk {
-    std::atomic<bool> &IsOff;
-    explicit TNobody(std::atomic<bool> &isOff) : IsOff(isOff) {}
-    TAnswer Ask(const TQuestion &question) override {
-      Asked.push_back(question.text);
-      IsOff = false; // she comes in the morning
-      EXPECT_TRUE(question.isSettled && WaitUntil(question.isSettled)) << question.text;
-      return {.closed = true};
-    }
-  } nobody(isOff);
+  TNobodyThere nobody([&] { isOff = false; }); // she comes in the morning
   workspace.emplace(settings, nobody, dialogs);
   workspace->Program.CheckList = 0;
   workspace->Sending.ListsInterval = std::chrono::milliseconds(20);
@@ -2223,6 +2233,64 @@ TEST_F(SendSession, APlannedSendTellsAtOnceWhatItsServerRefuses) {
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), Loc("qsSendScheduledAborted"));
   EXPECT_THAT(told, HasSubstr("Trying again in 60 seconds"));
   EXPECT_THAT(windows.Places, ElementsAre(SendPlace::SendProperties)) << "where the password is";
+}
+
+TEST_F(SendSession, APlannedSendLeavesByItselfOnceItsServerIsBack) {
+  MakeList(2);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Authentification = true;
+    settings.Smtp.UserName = settings.Smtp.Password = "shop";
+  });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  std::atomic<bool> isAway = false;
+  server.OnLogin = [&](const std::string &) { return isAway ? "-" : ""; };
+  TNobodyThere nobody([&] { isAway = false; });
+  workspace.emplace(settings, nobody, dialogs);
+  workspace->Program.CheckList = 0;
+  TSendSession &sending = workspace->Sending;
+  sending.RetryPause = std::chrono::milliseconds(5);
+  sending.OthersPatience = {};
+  sending.ServerPatience = std::chrono::seconds(3);
+  sending.LongAfter = std::chrono::seconds(1); // it was awake all the time
+  ASSERT_TRUE(workspace->CheckWorkFolders() && workspace->Campaigns.LoadCampaign(Folder()));
+  std::string told;
+  QObject::connect(&sending, &TSendSession::ProgressChanged, [&] {
+    if (sending.Stage() != SendStage::Waiting) return;
+    isAway = isAway || !sending.View().TimeLeft.empty();
+    told += sending.View().Mail.Action;
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
+  EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr("The message will leave as soon as it does")));
+  EXPECT_THAT(told, HasSubstr("Trying again in 1 second"));
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+  workspace.reset();
+}
+
+TEST_F(SendSession, APlannedSendLeavesByItselfOnceTheSiteOfItsWebCopyIsBack) {
+  MakeList(2);
+  const TFtpPeer ftp;
+  const TPhpPeer web(ftp.Folder());
+  std::string copy; // its folder on the site
+  TNobodyThere nobody([&] { std::filesystem::remove(copy); });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace.emplace(settings, nobody, dialogs);
+  workspace->Program.CheckList = 0;
+  TSendSession &sending = workspace->Sending;
+  sending.RetryPause = std::chrono::milliseconds(5);
+  sending.OthersPatience = {};
+  sending.ServerPatience = std::chrono::seconds(1);
+  ASSERT_TRUE(workspace->CheckWorkFolders() && workspace->Campaigns.LoadCampaign(Folder()));
+  PublishOn(*workspace, ftp, web);
+  QObject::connect(&sending, &TSendSession::StageChanged, [&](SendStage stage) {
+    if (stage != SendStage::Waiting) return;
+    copy = ftp.Folder() + sending.Order().WebCopyFolder;
+    std::filesystem::remove_all(copy);
+    WriteFile(copy, "");
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
+  EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr(Loc("qsHistoWebCopyFailed"))));
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+  workspace.reset();
 }
 
 TEST_F(SendSession, WhileNoServerAnswersItIsLookedFor) {
