@@ -224,8 +224,8 @@ std::string KnownOfMessage(const std::vector<std::string> &records, const std::v
   return known;
 }
 
-/// What left in the same round as the latest send of the message: a round ends when everybody is included again, or with the
-/// letter, where that is known.
+/// What left in the same round as the latest send of the message: a round ends when everybody is included again, when somebody
+/// writes another text, or with the letter, where that is known.
 static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &message, const std::string &folder) {
   std::map<std::string, std::vector<std::string>>
       sends;                       // their first lines, by the ids of the files, which begin with the time
@@ -240,7 +240,8 @@ static std::vector<std::string> SentInRoundOf(const std::vector<std::string> &me
   std::vector<std::string> rounds; // the files that each end names
   for (const std::string &path : others)
     for (const std::string &line : StringToList(ReadFrom(path, 0), '\n'))
-      if (line.starts_with("= ") && line.find(' ', 2) == line.npos) rounds.push_back("," + line.substr(2));
+      if ((line.starts_with("= ") || line.starts_with("n ")) && line.find(' ', 2) == line.npos)
+        rounds.push_back("," + line.substr(2));
   const auto roundOf = [&](const std::string &file) {
     std::vector<bool> round;
     for (const std::string &files : rounds) round.push_back(files.find("," + file + ":") != files.npos);
@@ -951,6 +952,10 @@ void TRecord::TakeBack(std::span<const std::string> keys, Why why) {
 
 void TRecord::TakeBackAll() {
   if (const std::string clock = Clock(); !clock.empty()) Write("= " + clock + "\n");
+}
+
+void TRecord::BeginMessage() {
+  if (const std::string clock = Clock(); !clock.empty()) Write("n " + clock + "\n");
 }
 
 void TRecord::Add(std::span<const std::string> keys, bool byLetter, const std::string &message) {

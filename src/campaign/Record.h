@@ -31,6 +31,7 @@
 //                                                   others say up to there that they have it
 //   f <file>:<bytes>,<file>:<bytes>...   a send has come to the end of its list: nobody waits for the rest of what these
 //                                        files tell up to there
+//   n <file>:<bytes>,<file>:<bytes>...   what is sent next says something else than what these files have sent up to there
 #pragma once
 #include <array>
 #include <chrono>
@@ -264,8 +265,10 @@ public:
   enum class Why { NotReached, MayGetItAgain };
   void TakeBack(std::span<const std::string> keys, Why why = Why::NotReached);
   void TakeBackAll();
-  /// These were reached, by what others than a send have told; `byLetter`: by the one that is followed; `message`: a digest of
-  /// what they read. Throws EFileError.
+  /// What is sent next is another message, no wording of what was sent so far. Throws EFileError.
+  void BeginMessage();
+  /// These were reached, by what others than a send have told; `byLetter`: by the one that is followed, else by none; `message`:
+  /// a digest of what they read. Throws EFileError.
   void Add(std::span<const std::string> keys, bool byLetter = false, const std::string &message = "");
 
 private:

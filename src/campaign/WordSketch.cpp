@@ -71,6 +71,13 @@ bool SayNearlySame(std::string_view sketch, std::string_view other) {
   return 10 * shared >= 7 * std::ssize(all);
 }
 
+bool SaysSomethingElse(std::string_view sketch, std::string_view later) {
+  constexpr int mostCorrected = 5; // words
+  std::vector<std::string_view> added;
+  std::ranges::set_difference(HashesOf(later), HashesOf(sketch), std::back_inserter(added));
+  return std::ssize(added) > mostCorrected && !SayNearlySame(sketch, later);
+}
+
 std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family) {
   constexpr int traces = 8,
                 draws = 4; // each draws some of the words, the same ones from both messages if these have them all

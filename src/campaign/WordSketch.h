@@ -9,6 +9,8 @@ std::string SketchOfWords(std::string_view text);
 /// Somebody has corrected a few words, a date or a price, say. Two issues of a newsletter share less, even short ones with a long
 /// foot.
 bool SayNearlySame(std::string_view sketch, std::string_view other);
+/// The second has so many new words that nobody has only corrected the first, however short that is.
+bool SaysSomethingElse(std::string_view sketch, std::string_view later);
 /// For who sees no other sketch: numbers in decimal digits. Two messages that say nearly the same have one of them in common, but
 /// for a few in a hundred; only within a `family`.
 std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family);

@@ -329,31 +329,33 @@ void TSendChecks::KeepElsewhere(const TElsewhere &people) const {
 }
 
 /// What was planned there may have been canceled since. And whoever was told that people have the message already may have
-/// forgotten to write the new one: when he has, and nobody has got it from here, it is new to them, too.
+/// forgotten to write the new one: it is new to them, also when the former one has left from here. While nobody has got
+/// anything from here, a corrected one is asked about.
 bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
   const TElsewhere before = campaign.Record ? ReadElsewhere() : TElsewhere();
   if (before.empty()) return true;
   bool isOneAway = false; // there nothing was canceled, as far as anybody knows
   session_.CampaignPlaces(&isOneAway);
-  std::map<std::string, std::vector<std::string>> having; // by message, where they are
-  for (const auto &[message, people] : before)
-    if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_)) {
-      having[message] = WhoWouldGetItAgain(session_, {message}, true);
-      for (const std::string &line : isOneAway ? people : std::vector<std::string>())
-        having[message].push_back(KeyOfAddress(line.substr(0, line.find('\t')), campaign.Recipients));
-    }
+  const std::vector<std::string> digests = DigestsOfMessage(session_), wordings = InAllWordings(session_, digests);
+  const std::vector<std::string> having = WhoWouldGetItAgain(session_, digests, true);
+  const auto isSame = [&](const std::string &message) {
+    const bool mayBeCorrected = isOneAway || campaign.Record->LetterCount() > 0;
+    return message == digests.front() || (mayBeCorrected && std::ranges::find(wordings, message) != wordings.end());
+  };
   TElsewhere all = before;
   std::vector<std::string> free;
   RunLong(false, [&](TProgress *) {
+    const std::unordered_set<std::string_view> stay(having.begin(), having.end());
     const auto addressOf = [](const std::string &line) { return line.substr(0, line.find('\t')); };
     const auto keyOf = [&](const std::string &line) { return KeyOfAddress(addressOf(line), campaign.Recipients); };
     for (auto &[message, people] : all) {
       std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
         return !campaign.Reached.Has(keyOf(address)) || campaign.Record->LettersTo(keyOf(address)) > 0;
       });
-      const std::unordered_set<std::string_view> stay(having[message].begin(), having[message].end());
+      const bool isThis = isSame(message);
       const auto isFree = [&](const std::string &line) { // a colleague's computer may not know of his other address
+        if (!isThis || isOneAway) return !isThis;
         const size_t tab = line.find('\t');
         return !stay.contains(keyOf(line)) && (tab == line.npos || !stay.contains(line.substr(tab + 1)));
       };

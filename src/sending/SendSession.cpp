@@ -6,6 +6,7 @@
 #include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "campaign/SaveSending.h"
+#include "campaign/WordSketch.h"
 #include "data/SentState.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "message/MsgBuilder.h"
@@ -280,6 +281,13 @@ static void KeepFormerJournal(const std::string &folder) try {
 } catch (const EFileError &) { // an archive leaves out whom it names
 }
 
+/// Else its copies would take whoever has the former text for people who have this one.
+static void NoteOtherText(const TCampaign &campaign) try {
+  const std::string &words = campaign.Preferences.SentWords;
+  if (campaign.Record && !words.empty() && SaysSomethingElse(words, campaign.Words())) campaign.Record->BeginMessage();
+} catch (const EFileError &) { // nor can the send write there, and says so
+}
+
 // The session
 
 void TSendSession::Begin() {
@@ -301,6 +309,7 @@ void TSendSession::Begin() {
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
   if (!order_.IsTest()) {
     TSenders(session_).Note(campaign);
+    NoteOtherText(campaign);
     campaign.ChangePreferences([&](TCampaignPreferences &settings) {
       settings.IsSenderAgreed |= settings.IsSenderGiven;
       const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));

@@ -116,8 +116,7 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
   return people;
 }
 
-/// Somebody may have corrected the original after its send, or the copy before its own: that is one more wording.
-static std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message) {
+std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message) {
   const TCampaign &campaign = session.Campaign;
   const std::string last = campaign.Reached.Count() > 0 ? LastMessageSentIn(campaign.RecordPlaces().Shared) : "";
   std::ranges::move(campaign.OriginalsOfCopy(last), std::back_inserter(message));

@@ -23,6 +23,9 @@ int CountOfEarlierMessages(const TSession &session);
 bool WasSentBefore(const TSession &session);
 /// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
+/// The message with these digests, by those of all its wordings: somebody may have corrected the original after its send, or the
+/// copy before its own. Throws EFileError.
+std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message);
 /// Who has got this message from other campaigns, in whatever wording (WordingsOf), or will get it as planned: keys. Not whose
 /// mail came back from there.
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session);

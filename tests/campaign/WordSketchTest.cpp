@@ -45,6 +45,14 @@ TEST(WordSketch, AFewHundredCharactersAreEnoughForALongMessage) {
   EXPECT_FALSE(IsSame(words(0, 5000), words(2000, 7000)));
 }
 
+TEST(WordSketch, AFewWordsOfAShortMessageAreACorrection) {
+  const auto isOther = [](const char *text, const char *later) {
+    return SaysSomethingElse(SketchOfWords(text), SketchOfWords(later));
+  };
+  EXPECT_FALSE(isOther("Sale this mnth", "Sale this month"));
+  EXPECT_TRUE(isOther("Sale this month", "The harvest is over: come and taste our apples"));
+}
+
 TEST(WordSketch, TracesTellTheSameOfMessagesOfOneFamily) {
   const auto share = [](const std::string &text, const std::string &other, const char *family = "a") {
     const std::vector<std::string> ours = TracesOfWords(SketchOfWords(text), "a"),

@@ -607,6 +607,43 @@ TEST_F(SendSession, TheOriginalLeavesOutWhoHasTheCorrectedCopy) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(2), Address(3)));
 }
 
+/// Somebody forgot to write the new text, and notices it after a few letters.
+TEST_F(SendSession, ANewTextReachesWhoWasLeftOutForTheFormerOne) {
+  const auto addPeople = [this](int first, int last) {
+    for (int i = first; i <= last; ++i)
+      workspace->Recipients.InsertLines(-1, {Address(i), {list().GetFieldByContent(ContentKind::Email)}});
+  };
+  const auto sendTo = [this](int most) {
+    campaign().ChangePreferences([most](TCampaignPreferences &settings) { settings.MaxCount = most; });
+    ask.Asked.clear();
+    return Send();
+  };
+  MakeList(4);
+  Write("Dear customers, our summer sale begins on Monday. Garden chairs and parasols at half price!");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Autumn");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  addPeople(4, 6);
+  ask.Answer(Modal::Yes); // to the others only
+  ASSERT_EQ(sendTo(1), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(server.Reached().size(), 5U);
+
+  std::this_thread::sleep_for(std::chrono::seconds(1)); // the order of sends is known by the second
+  Write("The harvest is over: come and taste our apples, pears and new wine in the old barn, every evening.");
+  for (const int reached : {7, 11}) { // the second time some have the new text
+    EXPECT_EQ(sendTo(reached == 7 ? 2 : 0), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked, testing::IsEmpty());
+    EXPECT_EQ(server.Reached().size(), reached) << "all but the one who got the former text from here";
+  }
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(campaign().Folder));
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(sendTo(0), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("Autumn"), Not(HasSubstr("Spring")))));
+}
+
 /// Two wordings of one letter lie side by side, and the wrong one is sent, too, or was planned.
 TEST_F(SendSession, AnOriginalThatWasNeverSentLeavesOutWhoHasTheCorrectedCopy) {
   const auto write = [&](const std::string &day) {
