@@ -639,7 +639,7 @@ std::vector<std::string> TCampaignDocument::OthersAmong(const std::string &compa
 
 void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
   for (const char *file : {CampaignFile::Received, CampaignFile::Announced, CampaignFile::Tried,
-                           CampaignFile::Elsewhere, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+                           CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     DeleteFile(folder + file);
   for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures, CampaignFolder::Sessions})
     DelTree(folder + part);

@@ -21,7 +21,7 @@ constexpr const char *copiesFolder = "Open/";
 bool IsOfList(const std::string &name) {
   static constexpr std::array files = {CampaignFile::Recipients, CampaignFile::RecipientColumns, CampaignFile::Received,
                                        CampaignFile::Reached,    CampaignFile::Announced,        CampaignFile::Tried,
-                                       CampaignFile::Elsewhere,  CampaignFile::Renewed};
+                                       CampaignFile::Renewed};
   return std::ranges::find(files, name) != files.end();
 }
 

@@ -962,6 +962,5 @@ void TRecord::Add(std::span<const std::string> keys, bool byLetter, const std::s
   if (keys.empty()) return;
   std::string line = "?";
   for (const std::string &key : keys) line += " " + key;
-  // Of those whose message alone is known none counts for a letter.
-  Write(line + "\n+\n", byLetter ? letter_.front() : message.empty() ? "-" : ListLetter, message);
+  Write(line + "\n+\n", byLetter ? letter_.front() : ListLetter, message);
 }

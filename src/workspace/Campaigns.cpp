@@ -879,12 +879,15 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       const TReachedPeople people = document.Reached;
       const std::string id = document.Id, last = id.empty() ? "" : LastMessageSentIn(document.RecordPlaces().Shared);
       const std::vector<std::string> sent = document.OriginalsOfCopy(last);
+      const std::string words = document.Preferences.SentWords;
       document.ForgetSending();
       if (reached == Reached::Keep) { // they write to the same people
         document.Id = id;
+        document.Preferences.SentWords = words; // by the same record
         (document.Reached = people).Restore(document.Recipients);
         KeepReached(document);
       } else {
+        DeleteFile(folder + CampaignFile::Elsewhere); // it says why some count as reached
         // Whoever stood in earlier lists has got nothing from the copy, and may be another customer's.
         if (document.Preferences.AutoUpdate.empty()) document.Renewed.clear();
         ForgetFormerKeys(document.Recipients, document.Renewed);

@@ -40,7 +40,7 @@ TSendHistory HistoryIn(const std::string &folder) {
 void TakeFiles(const std::string &from, const std::string &to) {
   for (const char *file :
        {CampaignFile::Journal, CampaignFile::FormerJournal, CampaignFile::Received, CampaignFile::Announced,
-        CampaignFile::Tried, CampaignFile::Elsewhere, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+        CampaignFile::Tried, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     if (FileExists(from + file)) CopyFile(from + file, to + file);
   for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures, CampaignFolder::Sessions}) {
     DelTree(to + part);
@@ -93,6 +93,10 @@ void KeepReached(const std::string &reachedFolder, const std::string &folder) {
   document.Reached.AddText(there.Reached.Text(TDataList()));
   const std::string text = document.Reached.Text(document.Recipients);
   if (!text.empty()) WriteFile(folder + CampaignFile::Reached, text);
+  const std::string why = ReadFileIfExists(reachedFolder + CampaignFile::Elsewhere).value_or(""),
+                    known = ReadFileIfExists(folder + CampaignFile::Elsewhere).value_or("");
+  if (!why.empty() && why != known)
+    WriteFile(folder + CampaignFile::Elsewhere, known.empty() ? why : known + "\n" + why);
 }
 
 void GoOnWith(const std::string &replaced, const std::string &folder, bool isFromHere, const TMergePlaces &places) {

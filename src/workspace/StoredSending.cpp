@@ -13,6 +13,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include <filesystem>
 
@@ -40,6 +41,7 @@ bool SaveAnew(TWorkspace &workspace, const std::string &folder) {
   TCampaignDocument document = workspace.Campaign.Copy();
   MakeNewFolder(folder);
   MakeCampaignFolders(folder);
+  workspace.Campaigns.Unsaved().Files().PutBack(folder);
   document.ChangeRootFolder(folder);
   return document.Save(folder, workspace.Ask);
 }

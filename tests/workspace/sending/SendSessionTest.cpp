@@ -644,6 +644,34 @@ TEST_F(SendSession, ANewTextReachesWhoWasLeftOutForTheFormerOne) {
   EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("Autumn"), Not(HasSubstr("Spring")))));
 }
 
+/// Nobody new was there yet. A colleague changes the list, and this person keeps his version beside it.
+TEST_F(SendSession, AnOwnVersionKnowsWhyPeopleWereLeftOut) {
+  MakeList(3);
+  Write("Our summer sale begins on Monday");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Autumn");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  const int email = list().GetFieldByContent(ContentKind::Email);
+  server.OnRecipient = [](const std::string &to) { return to == "gone@x.example" ? "550 5.1.1 Unknown" : ""; };
+  for (int i = 0; i < 2; ++i) { // the second time after another text that wasn't sent
+    Write("The harvest is over");
+    workspace->Sending.FreeWhoHasNone();
+    ASSERT_EQ(campaign().SentCount(), 0);
+    Write("Our summer sale begins on Monday");
+    workspace->Recipients.InsertLines(-1, {i == 0 ? "gone@x.example" : "new@x.example", {email}});
+    ask.Answer(Modal::Yes); // to the others only
+    Send();
+    ASSERT_EQ(server.Reached().size(), 3U + i) << testing::PrintToString(ask.Asked);
+    ASSERT_EQ(campaign().SentCount(), 3 + i);
+  }
+  Write("The harvest is over: come and taste it");
+  ask.AnswerText("Mine");
+  ASSERT_TRUE(workspace->Campaigns.SaveOwnVersion()) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Reached().size(), 7U) << "all but the one who got the former text from here";
+}
+
 /// Two wordings of one letter lie side by side, and the wrong one is sent, too, or was planned.
 TEST_F(SendSession, AnOriginalThatWasNeverSentLeavesOutWhoHasTheCorrectedCopy) {
   const auto write = [&](const std::string &day) {
