@@ -59,8 +59,9 @@ bool IsThrownAway(const std::string &path) {
 
 } // namespace
 
+/// A tool leaves the files that a send has written since somebody deleted the others.
 static bool HasCampaign(const std::string &folder) {
-  return FileExists(folder + CampaignFile::Html) || FileExists(folder + CampaignFile::Preferences);
+  return FileExists(folder + CampaignFile::Html) || FileExists(folder + CampaignFile::Id);
 }
 
 TOpenFolder::TOpenFolder(const std::string &campaignFolder)

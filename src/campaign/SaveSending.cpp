@@ -5,6 +5,8 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/SaveIt.h"
+#include <algorithm>
+#include <array>
 
 namespace {
 
@@ -25,12 +27,20 @@ std::string SettingsWithSending(const TCampaignDocument &campaign) {
   return ini.Text();
 }
 
+/// A tool does that one file after the other, and leaves what is written meanwhile.
+bool IsBeingDeleted(const std::string &folder) {
+  constexpr std::array files = {CampaignFile::Id, CampaignFile::Header, CampaignFile::Html, CampaignFile::Text};
+  return std::ranges::any_of(files, [&](const char *file) { return !FileExists(folder + file); }) &&
+         !MissingFiles(folder).empty(); // other programs write fewer
+}
+
 } // namespace
 
 bool SaveSending(TCampaignDocument &campaign, TAsk &ask) {
   for (;;) {
     try {
       const TFolderLock lock(campaign.Folder); // not while a person is asked
+      if (IsBeingDeleted(campaign.Folder)) return false;
       const bool areSeen = !campaign.Seen.AreTouched(campaign.Folder);
       campaign.TakeOverSending();
       TFileSet files(campaign.Folder);

@@ -60,7 +60,10 @@ std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
   }
   if (state == FolderState::There) {
     const bool isListSaved = !campaign.Recipients.IsDirty();
-    if (!SaveSending(campaign, workspace.Ask)) return "";
+    if (!SaveSending(campaign, workspace.Ask)) {
+      campaign.SetDirty(true); // nobody leaves it before all is stored
+      return "";
+    }
     if (isListSaved) campaign.SetDirty(false);
     if (campaign.Record) EndInRecord(*campaign.Record);
     return "";

@@ -118,6 +118,27 @@ TEST_F(SharedCampaign, NothingIsLeftOfACampaignThatAToolDeletesDuringItsSend) {
   EXPECT_EQ(campaign().SentCount(), static_cast<int>(server.Mails().size()));
 }
 
+/// It takes a while for that, and brings back what others write meanwhile.
+TEST_F(SharedCampaign, ACampaignThatAToolIsStillDeletingIsKeptWithThoseWhoHaveIt) {
+  MakeList(100);
+  std::string settings;
+  After(37, [&] {
+    DelTree(Folder() + "Html");
+    settings = Stored(CampaignFile::Preferences);
+  });
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_EQ(Stored(CampaignFile::Preferences), settings);
+  EXPECT_TRUE(campaign().IsDirty());
+  for (const char *file : {CampaignFile::Id, CampaignFile::Text, CampaignFile::Recipients, CampaignFile::Header})
+    DeleteFile(Folder() + file);
+  ask.Answer(Modal::Yes); // keep it under another name
+  ask.AnswerText("Kept");
+  workspace->Watch.Look(TCampaignWatch::Purpose::Write);
+  EXPECT_EQ(campaign().Name(), "Kept") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(campaign().SentCount(), 100);
+  EXPECT_EQ(Send(), "") << "nobody is left";
+}
+
 TEST_F(SharedCampaign, TheEndOfASendAsksNothingAndLeavesTheOthersWork) {
   MakeList(100);
   AfterAsPerson(30, [this] {
