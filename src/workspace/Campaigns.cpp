@@ -592,6 +592,8 @@ bool TCampaigns::SaveCampaign() {
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   const std::string folder = campaign.Folder;
   bool saved = false;
+  // At once, since the program may end while the person reads why nothing was saved.
+  if (StateOfFolder(campaign) == FolderState::Away) unsaved_->Keep();
   for (int tries = 0; tries < 10 && !saved; ++tries) { // others may save at the same moment
     const TCampaignWatch::Found found = w_.Watch.Look(TCampaignWatch::Purpose::Write);
     if (found == TCampaignWatch::Found::Undecided) {
@@ -605,6 +607,7 @@ bool TCampaigns::SaveCampaign() {
     if (!saved && !campaign.Seen.AreTouched(campaign.Folder)) break;
   }
   if (!saved) {
+    unsaved_->Keep();
     w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
     return false;
   }

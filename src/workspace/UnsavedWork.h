@@ -1,5 +1,6 @@
 // Keeps what isn't saved of the open campaign beside (campaign/UnsavedCopy.h), and offers it when a program has ended without
-// asking. An import is there at once, anything else well within a minute; while nobody changes anything, nothing is written.
+// asking. An import and what a save couldn't write are there at once, anything else well within a minute; while nobody changes
+// anything, nothing is written.
 // Saving, "Don't save" and every other orderly way out of a campaign drop the copy, unless its disk or share is away.
 // The files that lie beside the text are kept from the moment that the campaign is open (campaign/KeptFiles.h).
 #pragma once

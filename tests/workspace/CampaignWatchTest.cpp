@@ -716,6 +716,18 @@ TEST_F(AbsentShare, ASaveWaitsAndLosesNothing) {
   EXPECT_EQ(ReadFile(Folder("Winter") + CampaignFile::Text), "Unsaved");
 }
 
+TEST_F(AbsentShare, WhatCouldntBeSavedOutlivesTheProgramAtOnce) {
+  EXPECT_FALSE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(WaitUntil([&] { return !Campaigns().Unsaved().IsWriting(); }));
+  workspace.reset();
+  share->Return();
+  workspace.emplace(settings, ask, dialogs);
+  ASSERT_TRUE(workspace->CheckWorkFolders());
+  ask.Answer(Modal::Yes); // "Restore the changes"
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Winter")));
+  EXPECT_EQ(Campaign().Content.GetText(), "Unsaved");
+}
+
 TEST_F(AbsentShare, WhoLeavesFindsTheChangesTheNextTime) {
   ask.Answer(Modal::Yes); // "Keep them for later"
   ASSERT_TRUE(Campaigns().DirtyWork());
