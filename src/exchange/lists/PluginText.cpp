@@ -18,6 +18,7 @@ namespace {
 constexpr std::string_view Mark = "\xFF\xFE";
 constexpr size_t Together = 1 << 16; // characters written at once
 constexpr char32_t Unreadable = 0xFFFD;
+constexpr int Utf16CodePage = 1200;
 
 std::string_view BytesOf(const std::u16string &text) {
   return {reinterpret_cast<const char *>(text.data()), text.size() * 2};
@@ -35,6 +36,29 @@ void AppendUtf16(std::u16string &out, std::string_view text) {
   }
 }
 
+std::vector<std::string> FirstLineOf(std::string_view text, std::string_view columnSeparator,
+                                     std::string_view rowSeparator) {
+  std::vector<std::string> values(1);
+  const auto isNext = [&text](std::string_view separator) { return !separator.empty() && text.starts_with(separator); };
+  while (!text.empty() && !isNext(rowSeparator)) {
+    if (isNext(columnSeparator)) {
+      values.emplace_back();
+      text.remove_prefix(columnSeparator.size());
+    } else if (values.back().empty() && text.front() == '"') {
+      for (text.remove_prefix(1); !text.empty(); text.remove_prefix(1)) {
+        if (text.starts_with("\"\"")) text.remove_prefix(1);
+        else if (text.front() == '"') break;
+        values.back() += text.front();
+      }
+      text.remove_prefix(std::min<size_t>(text.size(), 1));
+    } else {
+      values.back() += text.front();
+      text.remove_prefix(1);
+    }
+  }
+  return values;
+}
+
 } // namespace
 
 TPluginText::TPluginText(TExportOptions options)
@@ -47,12 +71,31 @@ TPluginText::TPluginText(TExportOptions options)
 
 void TPluginText::BeginExport(const std::vector<std::string> &names, int64_t) {
   OpenFile(options_.FileName);
-  if (CopyOldFile() || !options_.Header) return;
+  if (CopyOldFile(names) || !options_.Header) return;
   const std::vector<std::string_view> captions(names.begin(), names.end());
   AddRecord(captions, QuoteStyle::None);
 }
 
-bool TPluginText::CopyOldFile() {
+void TPluginText::FindPlaces(std::string_view oldRows, const std::vector<std::string> &names) {
+  const std::vector<std::string> known =
+      FirstLineOf(DecodeText(oldRows, Utf16CodePage), columnSeparator_, rowSeparator_);
+  constexpr size_t none = std::string::npos;
+  places_.assign(names.size(), none);
+  std::vector<char> isTaken(known.size());
+  for (const bool isExact : {true, false}) // "Nom" and "nom" may stand beside each other
+    for (size_t i = 0; i < names.size(); ++i) {
+      const std::string name = MayActInSheets(names[i]) ? AsTextInSheets(names[i]) : names[i];
+      for (size_t column = 0; column < known.size() && places_[i] == none; ++column)
+        if (!isTaken[column] && (isExact ? known[column] == name : LowerText(known[column]) == LowerText(name)))
+          places_[i] = column, isTaken[column] = true;
+    }
+  const auto missing = std::ranges::count(places_, none);
+  if (missing == std::ssize(names) && !options_.Header && known.size() == names.size()) return places_.clear();
+  if (missing) throw ETovarelle(LocFormat("qsExportOtherTable", options_.FileName));
+  line_.resize(known.size());
+}
+
+bool TPluginText::CopyOldFile(const std::vector<std::string> &names) {
   file_->Write(Mark);
   if (options_.Erase || FileSize(options_.FileName) == 0) return false;
   std::ifstream old(options_.FileName, std::ios::binary);
@@ -63,9 +106,10 @@ bool TPluginText::CopyOldFile() {
     std::string_view bytes(piece.data(), static_cast<size_t>(old.gcount()));
     if (isFirst && !bytes.starts_with(Mark)) throw ETovarelle(LocFormat("qsExportOtherCharset", options_.FileName));
     if (isFirst) bytes.remove_prefix(Mark.size());
+    length += std::ssize(bytes);
+    if (isFirst && !bytes.empty()) FindPlaces(bytes, names);
     isFirst = false;
     file_->Write(bytes);
-    length += std::ssize(bytes);
     (end += bytes).erase(0, end.size() - std::min<size_t>(end.size(), 2 * rowSeparator_.size()));
   }
   if (old.bad() || length + std::ssize(Mark) != FileSize(options_.FileName)) throw EFileError(options_.FileName, EIO);
@@ -75,7 +119,11 @@ bool TPluginText::CopyOldFile() {
   return length > 0;
 }
 
-void TPluginText::AddRecord(std::span<const std::string_view> values) { AddRecord(values, options_.Quotes); }
+void TPluginText::AddRecord(std::span<const std::string_view> values) {
+  if (places_.empty()) return AddRecord(values, options_.Quotes);
+  for (size_t i = 0; i < values.size(); ++i) line_[places_[i]] = values[i];
+  AddRecord(line_, options_.Quotes);
+}
 
 void TPluginText::AddRecord(std::span<const std::string_view> values, QuoteStyle quotes) {
   bool isFirst = true;

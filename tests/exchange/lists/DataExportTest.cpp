@@ -128,6 +128,27 @@ TEST_F(DataExport, AddsToTextsOfItsKindOnly) {
   EXPECT_EQ(Written(), "Nom\r\n\r\n"); // nobody: one empty record
 }
 
+TEST_F(DataExport, AddedValuesStandBelowTheirNames) {
+  columns = {{2, "Note;x"}, {1, "Code"}, {0, "Nom"}};
+  ASSERT_TRUE(Export(ExportFormat::Csv, {}, {0}));
+  columns = {{0, "NOM"}, {2, "Note;x"}};
+  ASSERT_TRUE(Export(ExportFormat::Csv, {}, {0}));
+  ASSERT_TRUE(Export(ExportFormat::Csv, {.Header = false}, {1}));
+  const std::string odd = "\"x;\"\"y\"\" αβ 😀\"";
+  EXPECT_EQ(Written(), "\"Note;x\";Code;Nom\r\n" + odd + ";01234;Anne\r\n" + odd + ";;Anne\r\n;;Zoé\r\n");
+  const std::string before = ReadFile(file);
+  columns.push_back({1, "Ville"});
+  EXPECT_THAT([&] { Export(ExportFormat::Csv); }, Throws<ETovarelle>());
+  EXPECT_EQ(ReadFile(file), before);
+}
+
+TEST_F(DataExport, LinesWithoutNamesAreAddedToSuch) {
+  ASSERT_TRUE(Export(ExportFormat::Csv, {.Header = false}, {1}));
+  ASSERT_TRUE(Export(ExportFormat::Csv, {.Header = false}, {1}));
+  EXPECT_EQ(Written(), "Zoé;=1+1;\r\nZoé;=1+1;\r\n");
+  EXPECT_THAT([&] { Export(ExportFormat::Csv); }, Throws<ETovarelle>()) << "nothing tells what stands there";
+}
+
 TEST_F(DataExport, QuotesAndSeparatorsAreThoseChosen) {
   columns = {{0, "A"}, {2, "B"}};
   const auto written = [&](TSeparator separator, QuoteStyle quotes) {
