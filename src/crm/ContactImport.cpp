@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr int mostNamed = 10;
+constexpr int mostNamed = 10'000;
 
 /// Addresses of the store with the ids of their contacts, without regard to letter case.
 class TKnownAddresses {
@@ -352,7 +352,7 @@ bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
   }
   read_.Reset();
   if (hasLost && counts_.NewOwners++ < mostNamed)
-    counts_.FirstNewOwners += "\n\t" + FromCrm(contact_[ContactField::Email]) + " (" + former + ")";
+    counts_.NewOwnersNames.push_back(FromCrm(contact_[ContactField::Email]) + " (" + former + ")");
   return hasChanged;
 }
 
@@ -460,7 +460,8 @@ std::string FirstValuesOf(const TRow &row) {
   std::string values;
   int count = 0;
   for (int field = 0; field < row.Table().GetfieldCount() && count < 4; ++field)
-    if (const std::string_view value = TrimView(row.GetField(field)); !value.empty())
+    if (const std::string_view value = TrimView(row.GetField(field));
+        !value.empty() && !row.Table().Fields()[field].IsOwn())
       (values += count++ ? ", " : "").append(value);
   return values;
 }
@@ -478,10 +479,10 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, i
     int64_t id = -1;
     switch (contacts.Import(row, id)) {
     case TContactRows::TResult::Skipped:
-      if (!row.IsEmpty() && counts.Skipped++ < mostNamed) counts.FirstSkipped += "\n\t" + FirstValuesOf(row);
+      if (!row.IsEmpty() && counts.Skipped++ < mostNamed) counts.SkippedNames.push_back(FirstValuesOf(row));
       continue;
     case TContactRows::TResult::Other:
-      if (counts.Others++ < mostNamed) counts.FirstOthers += "\n\t" + FirstValuesOf(row);
+      if (counts.Others++ < mostNamed) counts.OthersNames.push_back(FirstValuesOf(row));
       continue;
     case TContactRows::TResult::Deleted: ++counts.Deleted; continue;
     case TContactRows::TResult::Failed: ++counts.Errors; continue;

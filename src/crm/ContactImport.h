@@ -24,12 +24,12 @@ struct TImportChoice {
 
 struct TImportCounts {
   int Added = 0, Updated = 0, Errors = 0;
-  int Skipped = 0;               // without a valid address
-  std::string FirstSkipped = {}; // a line for each, by which people find them
-  int Others = 0;                // at the address of somebody else in the same list: a contact is one person
-  std::string FirstOthers = {};  // as above
-  int NewOwners = 0;             // of addresses: what was noted about the former ones is gone
-  std::string FirstNewOwners = {};
+  int Skipped = 0;                            // without a valid address
+  std::vector<std::string> SkippedNames = {}; // by which people find them, as far as a window shows them
+  int Others = 0; // at the address of somebody else in the same list: a contact is one person
+  std::vector<std::string> OthersNames = {};
+  int NewOwners = 0; // of addresses: what was noted about the former ones is gone
+  std::vector<std::string> NewOwnersNames = {};
   int Deleted = 0; // here, after the campaign had got them
   int GreetingsNotRead = 0;
   std::string FirstGreetingNotRead = {};

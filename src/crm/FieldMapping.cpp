@@ -44,9 +44,10 @@ void TFieldMapping::Propose() {
   for (TMatchField &field : Fields) {
     if (field.Role == MatchRole::Hidden) continue;
     const std::string caption = normal(field.Caption);
-    int source = first([&](const TSourceField &other) { return normal(other.Caption) == caption; });
-    if (source < 0 && field.Kind != ContentKind::None)
+    int source = -1;
+    if (field.Kind != ContentKind::None) // what the list takes for it, whatever else has such a name
       source = first([&](const TSourceField &other) { return other.Kind == field.Kind; });
+    if (source < 0) source = first([&](const TSourceField &other) { return normal(other.Caption) == caption; });
     if (source < 0 && (field.Kind == ContentKind::Phone || field.Kind == ContentKind::Mobile)) // "Telefon (privat)"
       source = first([&](const TSourceField &other) {
         return TDataContents::FromHeader(other.Caption.substr(0, other.Caption.find('('))) == field.Kind;

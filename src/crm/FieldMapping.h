@@ -28,7 +28,7 @@ struct TFieldMapping {
   /// A field for each column of CONTACT.
   static TFieldMapping ForImport(const TCustomDataList &list);
 
-  /// Finds a source for each field: by names without accents, letter case and "_", else by what the columns hold. Of
+  /// Finds a source for each field: by what the columns hold, else by names without accents, letter case and "_". Of
   /// several that fit the first counts, as for recipients.
   void Propose();
   /// The column of the source list for a field, -1 for none.

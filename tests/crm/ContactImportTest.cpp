@@ -57,7 +57,7 @@ TEST_F(ContactImportTest, ACampaignComesInOnce) {
     EXPECT_EQ(counts.Updated, time ? 3 : 1);
     EXPECT_EQ(counts.Errors, 0);
     EXPECT_EQ(counts.Skipped, 1);
-    EXPECT_NE(counts.FirstSkipped, "") << "people find whom they have to correct";
+    EXPECT_THAT(counts.SkippedNames, ElementsAre("a@b@x.example")) << "people find whom they have to correct";
     EXPECT_EQ(Hits(), hits);
     EXPECT_THAT(store.Rows("SELECT Email, Nom, Civilite FROM CONTACT ORDER BY IDCo", 3),
                 ElementsAre("Anna@x.example|M\xFCller|Mme", "bob@x.example|O'Brien'); DROP TABLE CONTACT|M"));
@@ -89,6 +89,18 @@ TEST_F(ContactImportTest, ReadsACampaignOfAnotherCountryByTheClockHere) {
   std::vector<int64_t> contacts;
   EXPECT_TRUE(filters.Find(contacts));
   EXPECT_THAT(contacts, ElementsAre(0));
+}
+
+/// Those who get no mail at a second one are contacts, too.
+TEST_F(ContactImportTest, TheAddressThatTheCampaignWritesToCounts) {
+  TSentCampaign campaign(folder / "Printemps/", "anna@x.example\t\t\r\n", {});
+  TDataList &people = campaign.Document.Recipients;
+  people.InsertColumn(-1, FieldType::Str, ContentKind::None, CaptionOf(ContactField::Email));
+  for (int i = 0; i < 12; ++i) people.AddLine("b" + std::to_string(i) + "@x.example\t\t\told@y.example");
+  people.AddLine("\tNobody");
+  const TImportCounts counts = campaign.ImportInto(store.Crm);
+  EXPECT_EQ(counts.Added, 13);
+  EXPECT_THAT(counts.SkippedNames, ElementsAre("Nobody"));
 }
 
 TEST_F(ContactImportTest, EmptyValuesLeaveTheKnownOnes) {
@@ -204,7 +216,7 @@ TEST_F(ContactImportTest, TwoPeopleAtOneAddressDontBecomeOne) {
   const TImportCounts counts =
       import("luisa@x.example;Anna;Heide\nluisa@x.example;Luisa;Meyer\nLuisa@x.example;Luisa;Meyer\n");
   EXPECT_EQ(counts.Others, 1);
-  EXPECT_THAT(counts.FirstOthers, testing::HasSubstr("Anna, Heide"));
+  EXPECT_THAT(counts.OthersNames, testing::Contains(testing::HasSubstr("Anna, Heide")));
   EXPECT_THAT(store.Rows("SELECT Email, Prenom FROM CONTACT ORDER BY Email", 2),
               ElementsAre("anna@x.example|Anna", "luisa@x.example|Luisa"));
   EXPECT_EQ(import("luisa@x.example;Anna;Heide\n").Others, 1) << "Luisa isn't in this list";

@@ -37,7 +37,8 @@ static void AddTo(TImportCounts &all, const TImportCounts &list) {
   for (const auto count : {&T::Added, &T::Updated, &T::Errors, &T::Skipped, &T::Others, &T::NewOwners, &T::Deleted,
                            &T::GreetingsNotRead, &T::DatesNotRead})
     all.*count += list.*count;
-  for (const auto lines : {&T::FirstSkipped, &T::FirstOthers, &T::FirstNewOwners}) all.*lines += list.*lines;
+  for (const auto names : {&T::SkippedNames, &T::OthersNames, &T::NewOwnersNames})
+    (all.*names).insert((all.*names).end(), (list.*names).begin(), (list.*names).end());
   for (const auto example : {&T::FirstGreetingNotRead, &T::FirstDateNotRead})
     if ((all.*example).empty()) all.*example = list.*example;
   all.Stopped |= list.Stopped;
@@ -67,9 +68,10 @@ void TContactImports::TellResult(const std::string &others) {
   std::string numbers = line("qsCRMNbAddedContact", counts.Added) + "\n" +
                         line("qsCRMNbUpdatedContact", counts.Updated) + "\n" +
                         line("qsCRMNbErrorContact", counts.Errors);
-  if (counts.Others) numbers += "\n" + line("qsCRMNbOthersAtAddress", counts.Others) + counts.FirstOthers;
-  if (counts.NewOwners) numbers += "\n" + line("qsCRMNbNewOwners", counts.NewOwners) + counts.FirstNewOwners;
-  if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped) + counts.FirstSkipped;
+  if (counts.Others) numbers += "\n" + line("qsCRMNbOthersAtAddress", counts.Others) + AllNamesOf(counts.OthersNames);
+  if (counts.NewOwners)
+    numbers += "\n" + line("qsCRMNbNewOwners", counts.NewOwners) + AllNamesOf(counts.NewOwnersNames);
+  if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped) + AllNamesOf(counts.SkippedNames);
   if (counts.Deleted) numbers += "\n" + line("qsCRMNbDeletedContact", counts.Deleted);
   numbers += others;
   if (counts.GreetingsNotRead)
