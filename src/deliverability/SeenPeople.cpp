@@ -128,27 +128,37 @@ struct TPeopleHere {
 
 } // namespace
 
+using TAlikeByAddress = std::unordered_multimap<uint64_t, TSeenAddress>;
+
 /// `alike`: by what somebody is known, and his other address, by the one that he has here.
-static void AddAlike(const TDataList &list, const std::unordered_multimap<uint64_t, TSeenAddress> &alike,
+static void AddAlike(const TDataList &list, const TAlikeByAddress &alike, bool areRenumbered,
                      std::vector<TAlikePerson> &found) {
+  if (alike.empty()) return;
   const int email = list.GetFieldByContent(ContentKind::Email);
+  const bool isShort = list.GetCount() <= Few;
   TPeopleOfList people(list);
+  std::unordered_set<uint64_t> described; // of whom the list says more than the names
+  for (int row = 0; isShort && row < list.GetCount(); ++row)
+    if (people.Of(list.Get(row)).size() > people.CountPerhaps())
+      described.insert(SeenAddress(list.Get(row).GetField(email)));
   for (const TRow row : list.Rows()) {
     const auto [first, end] = alike.equal_range(SeenAddress(row.GetField(email)));
     if (first == end || IsSent(row)) continue;
     const std::vector<uint64_t> &known = people.Of(row);
     if (known.empty()) continue;
-    const std::span<const uint64_t> telling =
-        std::span(known).subspan(list.GetCount() > Few ? people.CountPerhaps() : 0);
-    for (const auto &[address, other] : std::ranges::subrange(first, end))
-      if (std::ranges::find(telling, other.Person) != telling.end())
-        found.push_back({std::string(TrimView(row.GetField(email))), other.Address});
+    const auto names = known.begin() + static_cast<std::ptrdiff_t>(people.CountPerhaps());
+    for (const auto &[address, other] : std::ranges::subrange(first, end)) {
+      // Two who stand here side by side, and have nothing but the names in common, are two.
+      const bool areNamesEnough = isShort && (names == known.end() || !described.contains(other.Address));
+      if (std::find(areNamesEnough ? known.begin() : names, known.end(), other.Person) != known.end())
+        found.push_back({std::string(TrimView(row.GetField(email))), other.Address, areRenumbered});
+    }
   }
 }
 
 TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &asked, TSeenAddresses &seen) {
   std::unordered_map<uint64_t, std::string_view> saidNo, otherOf; // by address
-  std::unordered_multimap<uint64_t, TSeenAddress> alike;
+  TAlikeByAddress alike, anew;
   std::vector<std::pair<uint64_t, TSeenAddress>> renumbered; // have another number than there
   std::unordered_set<uint64_t> numbered;                     // former addresses of those whose numbers stand here
   for (const std::string &who : asked) saidNo.emplace(SeenAddress(who), who);
@@ -203,7 +213,7 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
     first = end;
   }
   for (const auto &[address, other] : renumbered) // without the former one he may have been registered anew
-    if (!numbered.contains(other.Address)) alike.emplace(address, other);
+    if (!numbered.contains(other.Address)) anew.emplace(address, other);
   std::ranges::sort(added);
   seen.Add(added);
 
@@ -213,7 +223,8 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
     for (const TRow row : list.Rows())
       if (const auto other = otherOf.find(SeenAddress(row.GetField(email))); other != otherOf.end())
         met.Others.emplace(other->second, TrimView(row.GetField(email)));
-  if (!alike.empty()) AddAlike(list, alike, met.Alike);
+  AddAlike(list, alike, false, met.Alike);
+  AddAlike(list, anew, true, met.Alike);
   for (const TAlikePerson &person : met.Alike)
     if (const auto no = saidNo.find(person.Other); no != saidNo.end()) met.Others.emplace(no->second, person.Address);
   return met;

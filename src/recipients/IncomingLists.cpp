@@ -18,6 +18,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
+#include "recipients/RowTexts.h"
 #include "recipients/SameValues.h"
 #include "shared/Acts.h"
 #include "shared/Ciphers.h"
@@ -697,7 +698,8 @@ bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPe
 }
 
 /// One of them may be a namesake: a father and his son, say.
-std::optional<std::vector<bool>> TIncomingLists::ChooseAgain(const std::vector<TNamesake> &people, bool isLikely) {
+std::optional<std::vector<bool>> TIncomingLists::ChooseAgain(const std::vector<TNamesake> &people,
+                                                             const TDataList &list, bool isLikely) {
   TTicksQuestion question{.text = Loc("qsAgainEach"),
                           .caption = Loc("qsDialogCaptionAttention"),
                           .names = Loc("qsAgainWho"),
@@ -708,6 +710,7 @@ std::optional<std::vector<bool>> TIncomingLists::ChooseAgain(const std::vector<T
   for (const auto &[key, former, address] : people)
     if (rows.emplace(address, rows.size()).second)
       question.rows.push_back({.name = address, .text = former, .ticked = isLikely});
+  TellNames(question, list);
   const std::optional<std::vector<bool>> ticks = ask_.AskTicks(question);
   if (!ticks) return std::nullopt;
   std::vector<bool> again;
@@ -729,9 +732,10 @@ bool TIncomingLists::AskWhetherAgain(const std::vector<TNamesake> &people, const
                                  .caption = Loc("qsDialogCaptionAttention"),
                                  .acts = acts});
   if (!act) return false;
-  const std::optional<std::vector<bool>> again = act == "qsKeepReachedChoose"
-                                                     ? ChooseAgain(people, acts[0] == "qsKeepReachedNo")
-                                                     : std::vector(people.size(), act == "qsKeepReachedNo");
+  const std::optional<std::vector<bool>> again =
+      act == "qsKeepReachedChoose"
+          ? ChooseAgain(people, imported.List.GetCount() ? imported.List : List(), acts[0] == "qsKeepReachedNo")
+          : std::vector(people.size(), act == "qsKeepReachedNo");
   for (size_t i = 0; again && i < people.size(); ++i)
     (again->at(i) ? imported.Again : imported.Moved).push_back({people[i].Key, people[i].Address});
   return again.has_value();

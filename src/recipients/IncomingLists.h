@@ -109,7 +109,8 @@ private:
   bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);
   bool AskWhetherAgain(const std::vector<TNamesake> &people, const char *text, std::vector<std::string> acts,
                        TImportedList &imported);
-  std::optional<std::vector<bool>> ChooseAgain(const std::vector<TNamesake> &people, bool isLikely);
+  std::optional<std::vector<bool>> ChooseAgain(const std::vector<TNamesake> &people, const TDataList &list,
+                                               bool isLikely);
   void TellMoved(const TImportedList &imported);
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);

@@ -2,6 +2,7 @@
 #include "data/ContentKind.h"
 #include "shared/Strings.h"
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace {
@@ -44,6 +45,16 @@ bool IsBlank(const TRow &row) {
 
 std::string NameOf(const TRow &row) {
   return NameOf(row, Trim(row.GetField(row.Table().GetFieldByContent(ContentKind::Email))));
+}
+
+void TellNames(TTicksQuestion &question, const TDataList &list) {
+  std::unordered_map<std::string_view, std::string *> remarks;
+  for (TTicksQuestion::TRow &row : question.rows) remarks.emplace(row.name, &row.remark);
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : list.Rows())
+    if (const auto known = remarks.find(TrimView(row.GetField(email)));
+        known != remarks.end() && known->second->empty())
+      *known->second = NameOf(row, "");
 }
 
 std::string ValuesOf(const TRow &row) {

@@ -41,15 +41,17 @@ std::unordered_map<uint64_t, std::string> ReachedAt(const TSession &session, con
 
 } // namespace
 
-std::vector<TNamesake> AlikeWithMessage(const TSession &session, const std::vector<TAlikePerson> &alike,
+std::vector<TNamesake> AlikeWithMessage(const TSession &session, std::vector<TAlikePerson> alike,
                                         const TRowlists *lists) {
+  if (session.Campaign.Preferences.AutoUpdate.empty())
+    std::erase_if(alike, [](const TAlikePerson &person) { return person.IsRenumbered; });
   if (alike.empty()) return {};
   const std::unordered_map<uint64_t, std::string> reached = ReachedAt(session, alike);
   if (reached.empty()) return {};
   const TCampaign &campaign = session.Campaign;
   const TKeys known = KnownPairs(session.Folders.Blacklists);
   std::map<std::string, std::string> people; // keys of the other addresses, by those in the list
-  for (const auto &[address, other] : alike)
+  for (const auto &[address, other, isRenumbered] : alike)
     if (const auto at = reached.find(other);
         at != reached.end() && !known.contains({at->second, KeyOfPerson(address)}) &&
         !campaign.Reached.Has(KeyOfAddress(address, campaign.Recipients)) && MayBeWrittenTo(address, lists))

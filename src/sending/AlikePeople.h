@@ -9,6 +9,6 @@ class TRowlists;
 class TSession;
 
 /// `alike`: who of the campaign's list seems to have another address, too. Not those who may not be written to (`lists`), and of whom
-/// it is known. Throws EFileError.
-std::vector<TNamesake> AlikeWithMessage(const TSession &session, const std::vector<TAlikePerson> &alike,
+/// it is known. Different numbers mean different people, as for a list that comes in. Throws EFileError.
+std::vector<TNamesake> AlikeWithMessage(const TSession &session, std::vector<TAlikePerson> alike,
                                         const TRowlists *lists);

@@ -13,6 +13,7 @@
 #include "message/MsgBuilder.h"
 #include "recipients/NotedAddresses.h"
 #include "recipients/PastedRows.h"
+#include "recipients/RowTexts.h"
 #include "routing/SessionPeople.h"
 #include "sending/AlikePeople.h"
 #include "sending/BothAddresses.h"
@@ -646,7 +647,8 @@ void TSendChecks::RunLong(bool canStop, const std::function<void(TProgress *)> &
 }
 
 /// Who gets it at both: the former address may be his father's.
-static std::optional<std::vector<bool>> ChooseBoth(const std::vector<TAtBothAddresses> &people, TAsk &ask) {
+static std::optional<std::vector<bool>> ChooseBoth(const std::vector<TAtBothAddresses> &people, const TDataList &list,
+                                                   TAsk &ask) {
   TTicksQuestion question{.text = Loc("qsSendBothEach"),
                           .caption = Loc("qsDialogCaptionAttention"),
                           .names = Loc("qsSendToBoth"),
@@ -655,6 +657,7 @@ static std::optional<std::vector<bool>> ChooseBoth(const std::vector<TAtBothAddr
                           .none = "qsSendToPresent"};
   for (const TAtBothAddresses &person : people)
     question.rows.push_back({.name = person.Address, .text = person.FormerAddress});
+  TellNames(question, list);
   return ask.AskTicks(question);
 }
 
@@ -672,8 +675,9 @@ bool TSendChecks::MayWriteToBoth() {
                                          .acts = acts,
                                          .leave = "qsDontSend"});
   if (!act) return false;
-  const std::optional<std::vector<bool>> both =
-      act == "qsKeepReachedChoose" ? ChooseBoth(found, session_.Ask) : std::vector(found.size(), act == "qsSendToBoth");
+  const std::optional<std::vector<bool>> both = act == "qsKeepReachedChoose"
+                                                    ? ChooseBoth(found, session_.Campaign.Recipients, session_.Ask)
+                                                    : std::vector(found.size(), act == "qsSendToBoth");
   if (!both) return false;
   TMovedPeople atBoth;
   for (size_t i = 0; i < found.size(); ++i)
@@ -690,13 +694,15 @@ bool TSendChecks::MayWriteToAlike() {
   const auto staying = recipients_.SettleNamesakes(AlikeWithMessage(session_, alike, order_.Lists.get()));
   if (!staying || staying->empty()) return staying.has_value();
   TCampaign &campaign = session_.Campaign;
+  std::set<std::string> people;  // one may be like two others
   std::vector<std::string> keys; // whom this campaign has reached has that of his former address by now
-  for (const TMovedPerson &person : *staying)
+  for (const TMovedPerson &person : *staying) {
+    people.insert(person.Address);
     if (std::string key = KeyOfAddress(person.Address, campaign.Recipients); !campaign.Reached.Has(key))
       keys.push_back(std::move(key));
-  const std::vector<std::string> others = AddressesOf(campaign.Recipients, keys);
-  if (!others.empty()) WriteHaveMessage(campaign.History, others, {});
-  LeaveToOthers(others);
+  }
+  WriteHaveMessage(campaign.History, {people.begin(), people.end()}, {});
+  LeaveToOthers(AddressesOf(campaign.Recipients, keys));
   return true;
 }
 

@@ -27,6 +27,7 @@ struct TSeenAddress {
 struct TAlikePerson {
   std::string Address;
   uint64_t Other;
+  bool IsRenumbered = false; // there he had another number: he is the same only where a database has entered him anew
 };
 
 /// By what somebody is known beside his names. Two who have different numbers are two people, whatever else they share.

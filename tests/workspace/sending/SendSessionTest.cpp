@@ -1011,6 +1011,47 @@ TEST_F(SendSession, WhoseTwoAddressesCameTogetherIsAskedAbout) {
   EXPECT_THAT(server.Reached(), AllOf(SizeIs(4), Contains("kurz@x.example")));
 }
 
+TEST_F(SendSession, NamesakesWithOtherNumbersAreOthers) {
+  struct {
+    std::string number, name;
+    bool stays;
+  } const cases[] = {
+      {"Kundennummer", "Ida;Kurz", true}, {"Kundennummer", "Max;Kern", false}, {"Nr.", "Eva;Weber", true}};
+  for (const auto &[number, name, stays] : cases) {
+    const std::string header = number + ";Email;Vorname;Name;Telefon;Ort\n", address = name.substr(4) + "@x.example",
+                      former = "1;" + address + ";" + name + ";0301;Kiel\n";
+    workspace->Recipients.ReplaceWith(RecipientsTextImport(header + former, "may.csv"));
+    ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    if (stays) ask.Answer(Modal::Yes); // who has it keeps it
+    workspace->Recipients.ReplaceWith(RecipientsTextImport(
+        header + (stays ? former : "") + "7;new." + address + ";" + name + ";0401;Jena\n", "june.csv"));
+    ask.Asked.clear();
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked, SizeIs(0));
+  }
+  EXPECT_THAT(server.Reached(), SizeIs(6));
+}
+
+TEST_F(SendSession, WhoHasItAtAnotherAddressIsNamedInTheHistory) {
+  const std::string header = "Email;Vorname;Name;Ort\n";
+  workspace->Recipients.ReplaceWith(
+      RecipientsTextImport(header + "ida@x.example;Ida;Kurz;Kiel\nmax@x.example;Max;Kern;Bonn\n", "may.csv"));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  workspace->Recipients.ReplaceWith(RecipientsTextImport(
+      header + "kurz@y.example;Ida;Kurz;Jena\nkern@y.example;Max;Kern;Hof\neva@x.example;Eva;Weber;Ulm\n", "june.csv"));
+  ask.Answer(Modal::Abort); // the third button
+  ask.AnswerTicks(std::vector{true, false});
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(ask.Ticks.rows.size(), 2U);
+  EXPECT_THAT((std::vector{ask.Ticks.rows[0].remark, ask.Ticks.rows[1].remark}),
+              testing::UnorderedElementsAre("Ida Kurz", "Max Kern"));
+  const std::string leftOut = ask.Ticks.rows[1].name;
+  EXPECT_THAT(server.Reached(), AllOf(SizeIs(4), Not(Contains(leftOut))));
+  EXPECT_TRUE(std::ranges::any_of(campaign().History.Nodes, [&](const THistoryNode &node) {
+    return node.Text.find(leftOut) != std::string::npos;
+  }));
+}
+
 /// One of the former addresses is the father's.
 TEST_F(SendSession, OfSeveralWithTwoAddressesEachIsAnsweredFor) {
   MakeList(2);
