@@ -157,7 +157,7 @@ bool IsWesternWord(std::u32string_view word) {
     case U'ï': return isOneOf(before, vowels);
     case U'ã': return !after || isOneOf(after, U"oes");
     case U'õ': return after == U'e';
-    case U'œ': return isOneOf(after, U"ui");
+    case U'œ': return isOneOf(after, U"ui") || (before && !isOneOf(before, vowels)); // "Kœnig", but "Wiśniewski"
     case U'æ': return before != U'i';
     case U'þ': return !before;
     case U'ì':
@@ -185,11 +185,11 @@ bool IsCentralEuropean(std::string_view bytes) {
   const std::u32string western = CharactersOf(bytes, WindowsCodePage),
                        central = CharactersOf(bytes, GetCodepageFromCharset("windows-1250"));
   const auto isLetter = [](char32_t c) { return u_isalpha(static_cast<UChar32>(c)); };
-  int words = 0; // of central Europe, less those of the west
+  int words = 0; // of central Europe alone, less those that may be western
   for (size_t at = 0, end = 0; western.size() == central.size() && at < central.size(); at = end + 1) {
     for (end = at; end < central.size() && (isLetter(central[end]) || isLetter(western[end]));) ++end;
     const std::u32string_view one(western.data() + at, end - at), other(central.data() + at, end - at);
-    if (end - at > 1 && one != other) words += IsCentralWord(other) - IsWesternWord(one);
+    if (end - at > 1 && one != other) words += IsWesternWord(one) ? -1 : IsCentralWord(other);
   }
   return words > 0;
 }

@@ -76,6 +76,9 @@ TEST(TextImportTest, OtherwiseThePersonChooses) {
         {1250, "Név;Város\nHorváth Jenő;Győr\nNémeth Zoltán;Pécs\n"},
         {1252, "Name;Ort\nSøren Kjær;Århus\nJoão Magalhães;Évora\nMª José Muñoz;Nîmes\n"},
         {1252, "Nom;Ville\nHélène Lefèvre;Besançon\nLoïc Müller;Forlì\n"},
+        {1252, "Nom;Ville\nRené Kœnig;Évry\n"},
+        {1252, "Nom;Ville\nHélène Œrtel;Orléans\nAndré Lefèvre;Sète\n"},
+        {1250, "Nazwisko;Miasto\nWiśniewski;Gdańsk\nLeśniak;Kraków\n"},
         {1255, "שם;Email\nדוד כהן;a@x.example\n"},
         {51949, "이름;Email\n김철수;a@x.example\n"},
         {936, "姓名;Email\n王伟;a@x.example\n"}})
