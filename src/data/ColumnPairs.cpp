@@ -92,7 +92,10 @@ void TColumnPairs::AutoMatchingSourceToTargetFields() {
   });
 }
 
-void TColumnPairs::Choose(int pair, int source) { pairs_.at(static_cast<size_t>(pair)).Source = source; }
+void TColumnPairs::Choose(int pair, int source) {
+  pairs_.at(static_cast<size_t>(pair)).Source = source;
+  if (pairs_[static_cast<size_t>(pair)].Target != New && source != Nothing) std::erase(pairs_, TPair{New, source});
+}
 
 std::vector<int> TColumnPairs::Choices(int pair, bool all) const {
   const int own = pairs_.at(static_cast<size_t>(pair)).Source;
@@ -153,9 +156,12 @@ std::vector<int> TColumnPairs::MakeColumns(TCustomDataList &target) {
     const TFieldDef &source = source_.Fields()[pair.Source];
     std::string caption = source.GetCaption();
     std::replace(caption.begin(), caption.end(), ' ', '_');
+    const bool looksLikeEmail = hasEmail && SameCaption(caption, Loc("qsDTL_fcEmail")); // so people see the other
     const bool isSecondEmail = hasEmail && source.Content == ContentKind::Email;
     pair.Target = target.InsertColumn(-1, source.Type, isSecondEmail ? ContentKind::None : source.Content,
-                                      taken.Take(caption) ? caption : taken.TakeNumbered(Loc("qsDTL_ChampStr")));
+                                      looksLikeEmail        ? taken.TakeNumbered(caption, 2)
+                                      : taken.Take(caption) ? caption
+                                                            : taken.TakeNumbered(Loc("qsDTL_ChampStr")));
     TFieldDef &made = target.Fields()[pair.Target];
     made.Width = source.Width;
     made.ContentOption = source.ContentOption;

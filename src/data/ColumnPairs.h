@@ -28,6 +28,7 @@ public:
   /// The column of the same name, also "Customer-No." for "customer_number"; where there is none, that of the same
   /// content.
   void AutoMatchingSourceToTargetFields();
+  /// What fills a column of this list needs no new one; those stand behind it.
   void Choose(int pair, int source);
   /// What can be chosen for the pair; without `all` only what no other pair has.
   std::vector<int> Choices(int pair, bool all = true) const;

@@ -108,6 +108,17 @@ void OnlyOneEmailContent(TDataList &list) {
   }
 }
 
+/// People see the address column as "E-mail", too. Where a list has its keys, messages may know the other one by its name.
+static void NumberOtherEmails(TDataList &list) {
+  const std::string shown = Loc("qsDTL_fcEmail");
+  if (list.GetFieldByContent(ContentKind::Email) < 0 || list.GetFieldByContent(ContentKind::Md5) >= 0) return;
+  int number = 2;
+  for (TFieldDef &column : list.Fields())
+    if (column.Content == ContentKind::None && SameCaption(column.FName, shown) &&
+        !SameCaption(shown, FixedCaption(ContentKind::Email)))
+      column.FName += "_" + std::to_string(number++);
+}
+
 void OnlyOneSentContent(TDataList &list) {
   std::vector<int> columns;
   for (int i = 0; i < list.GetfieldCount(); ++i)
@@ -198,6 +209,7 @@ TEquivNames NormaliseColumns(TDataList &list, const TTrackedLinks &links, const 
   TEquivNames names;
   for (const TFieldDef &column : list.Fields()) names.push_back({column.GetCaption(), ""});
   OnlyOneEmailContent(list);
+  NumberOtherEmails(list);
   OnlyOneSentContent(list);
   OnlyOneSameCaption(list);
   AddSentCol(list);

@@ -1,8 +1,10 @@
 #include "recipients/ColumnRules.h"
+#include "data/ColumnPairs.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/GoneLinks.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
+#include "shared/Loc.h"
 #include <ctime>
 #include <set>
 
@@ -38,6 +40,33 @@ TEST(ColumnRules, EachCaptionStandsForOneColumn) {
     NormaliseColumns(list, {});
     EXPECT_THAT(OwnCaptions(list), ElementsAreArray(captions)) << header;
   }
+}
+
+/// People see the first of them as "E-mail", too.
+TEST(ColumnRules, TwoColumnsOfAddressesCanBeTold) {
+  SetLanguage("fr");
+  ASSERT_TRUE(LoadLanguage());
+  TDataList list, other;
+  list.LoadFromText("E-mail\tNom\tE-mail\r\na@x.example\tA\tb@x.example\r\n", {.Header = HeaderLine::Present});
+  NormaliseColumns(list, {});
+  EXPECT_THAT(OwnCaptions(list), ElementsAre("Email", "Nom", "E-mail_2"));
+  other.LoadFromText("Email\tE-mail\r\nc@x.example\td@x.example\r\n", {.Header = HeaderLine::Present});
+  TColumnPairs pairs(list, other);
+  pairs.AddAllCols();
+  pairs.MakeColumns(list);
+  EXPECT_EQ(OwnCaptions(list).back(), "E-mail_3");
+  SetLanguage("us");
+  LoadLanguage();
+}
+
+TEST(ColumnRules, WhatFillsAColumnNeedsNoNewOne) {
+  TDataList list, other;
+  list.LoadFromText("Email\tTown\r\na@x.example\tKiel\r\n", {.Header = HeaderLine::Present});
+  other.LoadFromText("Email\tPlace\tNote\r\nb@x.example\tBonn\tx\r\n", {.Header = HeaderLine::Present});
+  TColumnPairs pairs(list, other);
+  pairs.AddAllCols();
+  pairs.Choose(1, 1);
+  EXPECT_EQ(pairs.Pairs(), (std::vector<TColumnPairs::TPair>{{0, 0}, {1, 1}, {TColumnPairs::New, 2}}));
 }
 
 TEST(ColumnRules, AnyCaptionsTakeAMoment) {

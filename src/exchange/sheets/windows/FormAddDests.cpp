@@ -80,7 +80,9 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   };
   editor_->Chosen = [this](const QModelIndex &cell, int field) {
     pairs_.Choose(cell.row(), field);
-    ShowPair(cell.row());
+    const auto count = static_cast<int>(pairs_.Pairs().size());
+    while (tree_->topLevelItemCount() > count) delete tree_->takeTopLevelItem(count);
+    for (int row = cell.row(); row < count; ++row) ShowPair(row);
     Update();
   };
   connect(tree_, &QTreeWidget::currentItemChanged, this, &TFormAddDests::RowChosen);
