@@ -206,14 +206,15 @@ std::vector<size_t> ListsOfManyLengths(const std::vector<THtmlToken> &tokens, st
 }
 
 /// Which version of the program made a text.
-enum class MadeBy { Present, Newest, Last, Later, Recent, Former, First };
+enum class MadeBy { Present, Counted, Newest, Last, Later, Recent, Former, First };
 
 class TTextWriter {
 public:
   TTextWriter(std::string_view html, bool correctSeparator, MadeBy version = MadeBy::Present)
       : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
         isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later), isPresent_(version <= MadeBy::Last),
-        isTight_(version <= MadeBy::Newest), isCounted_(version == MadeBy::Present) {}
+        isTight_(version <= MadeBy::Newest), isCounted_(version <= MadeBy::Counted),
+        isByLooks_(version == MadeBy::Present) {}
 
   std::string Write() {
     const std::vector<THtmlToken> tokens = HtmlTokens(html_);
@@ -241,12 +242,17 @@ private:
     bool isHidden = false, isRaised = false;
     int cells = 0;       // of a row, so far
     size_t lastCell = 0; // where the text of the last one begins
+    bool isLine = false, hasPicture = false;
   };
 
   /// Blanks count once, and not at all where a line begins.
   void AddText(std::string_view source) {
     if (hidden_) return;
     std::string text = WithoutFiller(DecodeEntities(source));
+    if (out_.size() == endOfLineByLooks_) {
+      if (std::ranges::none_of(text, IsInk)) return;
+      NewLines(1);
+    }
     if (out_.size() == endOfRows_ && std::ranges::any_of(text, IsInk)) NewLines(2);
     if (raised_) {
       if (text.starts_with('{') && !out_.empty() && (out_.back() == '}' || (out_.back() >= '0' && out_.back() <= '9')))
@@ -346,12 +352,20 @@ private:
     const bool isBeside = row.cells && cell.from && cell.from <= out_.size() && out_[cell.from - 1] == ' ';
     if (isFirst_ || !isBeside || Reached()) return;
     constexpr size_t few = 40;
-    const size_t end = out_.find("\r\n\r\n", cell.from); // of the first paragraph
-    const bool areTexts = end != std::string::npos && end > cell.from + few && cell.from > row.lastCell + few;
+    const size_t end = out_.find("\r\n\r\n", cell.from);                           // of the first paragraph
+    const bool isForSome = isByLooks_ && out_.compare(cell.from, 5, "{ref_") == 0; // perhaps of several paragraphs
+    const bool isLong = isForSome || (end != std::string::npos && end > cell.from + few);
+    const bool areTexts = isLong && (cell.from > row.lastCell + few || (isForSome && row.hasPicture));
     if (!areTexts && out_.find_first_not_of("\r\n ", end) == std::string::npos) return;
     size_t from = cell.from;
     while (from > row.from && out_[from - 1] == ' ') --from;
     out_.replace(from, cell.from - from, from > row.from && out_[from - 1] != '\n' ? "\r\n\r\n" : "");
+  }
+  void NoteCell(TOpen &row, const TOpen &cell) const {
+    const bool isGap = out_.find_first_not_of("\r\n ", cell.from) == std::string::npos; // between columns
+    if (row.cells++ && isGap && isByLooks_) return;
+    row.lastCell = cell.from;
+    row.hasPicture = cell.hasPicture && !isGap;
   }
   const char *BetweenCells() const { return isCounted_ ? "  " : " "; }
   void EndLineOfCell() {
@@ -396,7 +410,8 @@ private:
     }
     // People who type get a text, then a "div" for each further line. The first block of a table's cell stays beside the
     // cell before it.
-    const bool isBlock = Ending(name) == 2 || name == "table" || IsList(name);
+    const bool isLine = isByLooks_ && Ending(name) == 0 && HasRule(tag, {"display:block"});
+    const bool isBlock = Ending(name) == 2 || name == "table" || IsList(name) || isLine;
     if (isBlock && !hidden_ && out_.size() > (open_.empty() ? 0 : open_.back().from) && !out_.ends_with('\n'))
       NewLines(1);
     if (isBlock && isRecent_ && endOfList_ && out_.size() == endOfList_) NewLines(2);
@@ -411,6 +426,7 @@ private:
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
     open_.back().isHidden = isHidden;
+    open_.back().isLine = isLine;
     open_.back().isRaised = isPresent_ && IsRaised(name, tag);
     raised_ += open_.back().isRaised;
     if (isPresent_ && name == "q") AddText("\"");
@@ -438,6 +454,8 @@ private:
   void Describe(std::string_view picture) {
     const std::string_view words = TrimView(ValueOf("alt", picture));
     const auto end = open_.rend() - static_cast<std::ptrdiff_t>(Reached());
+    const auto cell = std::find_if(open_.rbegin(), end, [](const TOpen &open) { return IsCell(open.name); });
+    if (cell != end) cell->hasPicture = true;
     const auto link = std::find_if(open_.rbegin(), end, [](const TOpen &open) { return open.name == "a"; });
     if (!isLater_) {
       if (link != end && link->picture.empty()) link->picture = ValueOf("alt", picture);
@@ -451,6 +469,7 @@ private:
       link->picture.append(link->picture.empty() ? "" : " ").append(words);
       return;
     }
+    if (out_.size() == endOfLineByLooks_) NewLines(1);
     if (!out_.empty() && IsInk(out_.back())) out_ += ' ';
     const bool isAfterPicture = out_.size() == endOfPicture_ + 1;
     const bool isInLine = !out_.empty() && !out_.ends_with('\n') && !out_.ends_with("  ") && !isAfterPicture;
@@ -525,12 +544,12 @@ private:
       if (lists_.empty()) endOfList_ = out_.size();
       else endOfInnerList_ = EndOfWords();
     }
-    if (IsCell(last.name) && !open_.empty())
-      EndCell(open_.back(), last), ++open_.back().cells, open_.back().lastCell = last.from;
+    if (last.isLine && !hidden_ && out_.size() > last.from) endOfLineByLooks_ = out_.size();
+    if (IsCell(last.name) && !open_.empty()) EndCell(open_.back(), last), NoteCell(open_.back(), last);
   }
 
   const std::string_view html_;
-  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_, isTight_, isCounted_;
+  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_, isTight_, isCounted_, isByLooks_;
   bool isStyle_ = false, hasWordsBehind_ = false; // the picture
   TUnseenByStyles styles_;
   std::string out_;
@@ -538,8 +557,9 @@ private:
   int hidden_ = 0, pre_ = 0, raised_ = 0;
   std::pair<size_t, size_t> typed_; // the last line in a "div" of its own: the elements around it, and where it ends
   size_t endOfLine_ = 0;            // of the last row, if that is one line
-  size_t endOfTable_ = std::string::npos; // or of a list
-  size_t endOfRows_ = std::string::npos;  // with columns
+  size_t endOfTable_ = std::string::npos;       // or of a list
+  size_t endOfRows_ = std::string::npos;        // with columns
+  size_t endOfLineByLooks_ = std::string::npos; // of an element that is no block by its name
   size_t mark_ = 0, endOfMark_ = std::string::npos;
   size_t endOfList_ = 0, endOfPicture_ = std::string::npos;
   size_t endOfInnerList_ = 0, endOfBrokenLine_ = 0; // without line ends
@@ -570,14 +590,15 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
 
-std::array<std::string, 7> TextsOfHtml(std::string_view html) {
+std::array<std::string, 8> TextsOfHtml(std::string_view html) {
   return {EditorHtml2Text(html, true),
           TTextWriter(html, true, MadeBy::First).Write(),
           TTextWriter(html, true, MadeBy::Former).Write(),
           TTextWriter(html, true, MadeBy::Recent).Write(),
           TTextWriter(html, true, MadeBy::Later).Write(),
           TTextWriter(html, true, MadeBy::Last).Write(),
-          TTextWriter(html, true, MadeBy::Newest).Write()};
+          TTextWriter(html, true, MadeBy::Newest).Write(),
+          TTextWriter(html, true, MadeBy::Counted).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }

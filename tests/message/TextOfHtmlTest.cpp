@@ -164,6 +164,28 @@ TEST(TextOfHtml, ListsWithinListsHaveNoEmptyLines) {
   }
 }
 
+TEST(TextOfHtml, LinesAndColumnsAreThoseOfThePage) {
+  const std::string left = "We rake the leaves before the first frost.", right = "We cut the roses in the autumn, too.";
+  const std::string gap = "</td><td style=\"font-size:0\">&nbsp;</td><td>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"<p>One<span style=\"display:block\">two</span> <b>three</b></p>", "One\r\ntwo\r\nthree\r\n\r\n"},
+      {"<blockquote>Sleep.<cite style=\"Display: block\">Goya</cite></blockquote>", "Sleep.\r\nGoya\r\n\r\n"},
+      {"<span style=\"display:block\">one</span><img alt=\"two\">", "one\r\ntwo"},
+      {"<table><tr><td><img src=a.png><div>Picasso</div>" + gap + "{ref_members}</td></tr></table>",
+       "Picasso\r\n\r\n{ref_members}\r\n"},
+      {"<table><tr><td><p>" + left + "</p>" + gap + "<p>" + right + " " + right + "</p></td></tr></table>",
+       left + "\r\n\r\n" + right + " " + right + "\r\n\r\n"},
+  };
+  for (const auto &[html, text] : cases) {
+    EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+    EXPECT_NE(TextsOfHtml(html)[7], text) << "as campaigns keep it";
+  }
+  EXPECT_EQ(EditorHtml2Text("<table><tr><td><img src=a.png></td><td>Vase</td><td>{ref_price}</td></table>", true),
+            "Vase  {ref_price}\r\n");
+  EXPECT_EQ(EditorHtml2Text("<div><a href=\"#\" style=\"display:block\">a</a></div><div>b</div>", true),
+            "a\r\nb\r\n\r\n");
+}
+
 TEST(TextOfHtml, ColumnsFollowEachOther) {
   const std::string cells = "<tr><td>{ref_left}</td><td><p>one</p><ul><li>two</ul></td><td>three</td></tr></table>";
   EXPECT_EQ(EditorHtml2Text("<table>" + cells, true), "{ref_left}\r\n\r\none\r\n\r\n- two\r\nthree\r\n");
