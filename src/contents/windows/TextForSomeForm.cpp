@@ -80,7 +80,9 @@ TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const s
 
 void TTextForSomeForm::Update() {
   const auto rule = who_->Rule();
-  ok_->setEnabled(rule && !rule->Value.empty() && (words_.HasPicture() || !text_->toPlainText().trimmed().isEmpty()));
+  // "is" stands there from the beginning: somebody may not have come to the value yet.
+  const bool isWhole = rule && (!rule->Value.empty() || rule->Kind == SeekKind::NotEqual);
+  ok_->setEnabled(isWhole && (words_.HasPicture() || !text_->toPlainText().trimmed().isEmpty()));
 }
 
 bool TTextForSomeForm::IsReady() const { return ok_->isEnabled(); }

@@ -154,6 +154,14 @@ TEST_F(Contents, TheOthersReadTheirWordsOnTheSameButton) {
   EXPECT_EQ(form.Text().Otherwise, "<a href=\"https://e.org/\"><b>Buy</b></a>");
 }
 
+TEST_F(Contents, ATextMayBeForThoseWhoHaveAValue) {
+  TTextForSomeForm form(workspace->Contents, "from {City}");
+  form.findChild<QComboBox *>("CBChamps")->setCurrentIndex(0);
+  EXPECT_FALSE(form.IsReady()) << "the value may still be missing";
+  form.findChild<QComboBox *>("CBRecherche")->setCurrentIndex(int(SeekKind::NotEqual));
+  EXPECT_TRUE(form.IsReady());
+}
+
 TEST_F(Contents, TheOthersReadNoEmptyPointsAndTables) {
   const std::string rest = "<ul>\n<li>one</li>\n<li>two</li></ul><img src=\"a.png\"><p>end</p>";
   for (const auto &[chosen, expected] :
