@@ -6,6 +6,8 @@
 #include "campaign/QualityCache.h"
 #include "composition/PictureProperties.h"
 #include "composition/pictures/PicturesFX.h"
+#include <algorithm>
+#include <cstdlib>
 #include <fmt/format.h>
 
 namespace {
@@ -39,6 +41,20 @@ std::string QualityGraphicJobFileNames(const std::string &campaignFolder, const 
   const std::string included = CopyFile2Campaign(campaignFolder, CampaignPart::Included, file);
   TQualityCache(campaignFolder).CopyToQualityCache(included);
   return included;
+}
+
+QSize SharpSize(QSize shown, QSize untouched) {
+  if (shown.isEmpty() || untouched.isEmpty()) return shown;
+  const double most = std::max(1.0, double(TPictureProperties::UsualWidth) / shown.width());
+  const double own = std::max(double(untouched.width()) / shown.width(), double(untouched.height()) / shown.height());
+  const QSize size = shown * std::min({2.0, most, own}), off = size - untouched;
+  return std::abs(off.width()) <= 1 && std::abs(off.height()) <= 1 ? untouched : size;
+}
+
+QSize UntouchedSize(const std::string &campaignFolder, const std::string &file) {
+  const TQualityCache cache(campaignFolder);
+  const std::string copy = cache.GetQualityNameInCache(file);
+  return ReadPictureInfo(ReadFile(copy.empty() ? file : cache.GetQualityFolder() + copy)).Size;
 }
 
 std::string QualityGraphicJob(const std::string &campaignFolder, const std::string &file, const TPictureOrder &order) {

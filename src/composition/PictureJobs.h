@@ -29,6 +29,12 @@ TPictureTransforms QualityGraphicTransformsDetails(const std::string &campaignFo
 /// its path there. Throws EFileError.
 std::string QualityGraphicJobFileNames(const std::string &campaignFolder, const std::string &file);
 
+/// Of the file behind a picture that the message shows in that size: with twice the pixels for sharp screens, but none wider
+/// than a message, and not more than the untouched copy has.
+QSize SharpSize(QSize shown, QSize untouched);
+/// Throws EPictureError and EFileError.
+QSize UntouchedSize(const std::string &campaignFolder, const std::string &file);
+
 /// `file` comes from QualityGraphicJobFileNames. Gives the path of the new one; throws EPictureError and EFileError.
 std::string QualityGraphicJob(const std::string &campaignFolder, const std::string &file, const TPictureOrder &order);
 

@@ -7,6 +7,7 @@
 #include "support/TemporaryFolder.h"
 #include <QImage>
 #include <gmock/gmock.h>
+#include <tuple>
 
 namespace {
 
@@ -127,6 +128,15 @@ TEST_F(PictureJobs, APhotoForATextGetsTheWidthOfAMail) {
   const std::string foreign = QualityGraphicJobFileNames(campaign, MakePicture("c.webp", 40, 30));
   EXPECT_NE(ReadPictureInfo(ReadFile(LightenPicture(campaign, foreign))).Kind, TPictureKind::ItNone)
       << "what only browsers show becomes a picture for mails";
+}
+
+TEST_F(PictureJobs, FilesHaveEnoughPixelsForSharpScreens) {
+  for (const auto &[shown, untouched, expected] : {std::tuple(QSize(200, 133), QSize(600, 400), QSize(400, 266)),
+                                                   {{230, 153}, {300, 200}, {300, 200}},
+                                                   {{400, 267}, {600, 400}, {600, 400}},
+                                                   {{600, 450}, {1200, 900}, {600, 450}},
+                                                   {{700, 467}, {600, 400}, {600, 400}}})
+    EXPECT_EQ(SharpSize(shown, untouched), expected) << shown.width();
 }
 
 TEST_F(PictureJobs, ADamagedPictureIsToldAndStays) {

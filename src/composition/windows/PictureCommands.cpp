@@ -221,9 +221,9 @@ void TPictureCommands::Replace(const TEditorElement &picture, const std::string 
       if (picture.Attributes.contains(description)) changes[description] = "";
   TheEditor().SetAttributes({{picture.Id, changes}});
   if (!after.Size.CanKeepProportions() || own.isEmpty()) return;
-  TPictureSize file(own);
-  file.SetWidth(std::min(std::max(most, after.Size.Pixels().width()), own.width()));
-  ImageResize(picture.Id, file.Pixels());
+  TPictureSize shown(own);
+  shown.SetWidth(std::max((most + 1) / 2, after.Size.Pixels().width()));
+  ImageResize(picture.Id, shown.Pixels());
 }
 
 void TPictureCommands::EditIncluded() {
@@ -280,12 +280,12 @@ void TPictureCommands::FitTaken(const std::vector<std::string> &addresses, int c
       }
       if (isFluid) fitting["style"] = FluidPictureStyle(picture["style"], size.Pixels().width());
       if (!fitting.empty()) TheEditor().AddAttributes(picture.Id, fitting);
-      if (size.Pixels().width() <= own.width()) FitFile(picture, keepsFile ? own : size.Pixels());
+      if (size.Pixels().width() <= own.width()) FitFile(picture, keepsFile ? own : size.Pixels(), !keepsFile);
     }
   });
 }
 
-void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
+void TPictureCommands::FitFile(const TEditorElement &picture, QSize shown, bool isSharp) {
   struct TMade {
     std::string File;
   };
@@ -295,10 +295,11 @@ void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
   if (file.empty() || (IsExternal(address) && !content.EmbedList().contains(address))) return;
   // A stranger's page may name a picture of this person, of which it shows only the frame.
   if (const auto path = PathOfReference(address); path && !IsInside(*path, workspace_.Campaign.Folder)) return;
-  const auto make = [file, size, folder = workspace_.Campaign.Folder](TJob &, TMade &made) {
+  const auto make = [file, shown, isSharp, folder = workspace_.Campaign.Folder](TJob &, TMade &made) {
     try {
       const TPictureInfo info = ReadPictureInfo(ReadFile(file));
       const bool isForMail = info.Kind != TPictureKind::ItNone; // not all mail programs show what browsers do
+      const QSize size = isSharp ? SharpSize(shown, UntouchedSize(folder, file)) : shown;
       if ((info.Size != size || info.IsTurned || !isForMail) && !info.IsAnimated)
         made.File = QualityGraphicJob(folder, QualityGraphicJobFileNames(folder, file),
                                       {.Job = TPictureJob::Resize, .Size = size});

@@ -32,7 +32,7 @@ private:
   void EditIncluded();
   void ImageResize(int id, QSize size);
   void FitTaken(const std::vector<std::string> &addresses, int chosen = 0, bool keepsFile = false);
-  void FitFile(const TEditorElement &picture, QSize size);
+  void FitFile(const TEditorElement &picture, QSize shown, bool isSharp = true);
   void KeepTakenOut();
   void RestoreTakenBack();
 

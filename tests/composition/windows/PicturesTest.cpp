@@ -159,7 +159,7 @@ TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
   Run("Remplacerlimage1");
   ASSERT_TRUE(WaitUntil([&] { return Source().find(Included("other0001.Jpg")) != std::string::npos; })) << Source();
   EXPECT_THAT(Source(), HasSubstr("width=\"100\" height=\"75\" alt=\"\"")) << "the words were about the other one";
-  EXPECT_EQ(FileSizeOf(Included("other0001.Jpg")), QSize(100, 75));
+  EXPECT_EQ(FileSizeOf(Included("other0001.Jpg")), QSize(200, 150)) << "for sharp screens";
 
   ask.AnswerFile(disk / "missing.png");
   emit Editor().DoubleClicked(picture);
@@ -208,7 +208,7 @@ TEST_F(Pictures, TheFileFollowsTheMouseAndGoesBackWithIt) {
     return WaitUntil([&] { return Source().find(Included(name)) != std::string::npos; });
   };
   ASSERT_TRUE(shows("photo0001.Jpg"));
-  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(100, 75));
+  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(200, 150)) << "for sharp screens";
   Editor().Undo();
   ASSERT_TRUE(shows("photo.jpg"));
   EXPECT_THAT(Source(), testing::Not(HasSubstr("width")));
