@@ -347,6 +347,64 @@ TEST_F(TEditorTest, ACopiedPageFitsOnPhones) {
   EXPECT_THAT(Edited(), testing::HasSubstr("width: 100%; max-width: 600px"));
 }
 
+TEST_F(TEditorTest, AButtonIsCutAndCopiedWithItsBox) {
+  const std::string button = "<table><tr><td bgcolor=\"#000080\"><a href=\"https://e.org/\" style=\"display: "
+                             "inline-block; padding: 9px; color: white\">Buy</a></td></tr></table>";
+  for (const bool isCut : {true, false}) {
+    Show("<p>intro</p><table><tr><td>" + button + "</td></tr></table><p>end</p>");
+    GoTo("Buy");
+    QApplication::clipboard()->clear();
+    isCut ? editor.CutToClipboard() : editor.CopyToClipboard();
+    ASSERT_TRUE(WaitUntil([&] { return QApplication::clipboard()->text().contains("Buy"); }));
+    if (!isCut) Type("Sell");
+    EXPECT_THAT(Edited(), isCut ? testing::Not(testing::HasSubstr("000080"))
+                                : testing::Matcher<std::string>(testing::HasSubstr("color: white\">Sell</a></td>")));
+    GoTo("intro", Behind);
+    PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), true);
+    EXPECT_THAT(Edited(), testing::ContainsRegex("intro.*<td[^>]*000080[^>]*><a[^>]*>Buy</a></td>.*end"));
+    GoTo("Buy");
+    PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), true);
+    EXPECT_EQ(Eval("[...document.links].filter(link => link.textContent === 'Buy').length").toInt(), 1) << Edited();
+    EXPECT_EQ(Eval("document.querySelectorAll('table table table').length").toInt(), 0) << Edited();
+  }
+}
+
+TEST_F(TEditorTest, ANewColumnStandsApartAsTheOthers) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string gap = "<td style=\"width: 24px; font-size: 0px;\">&nbsp;</td>",
+                    page = "<table><tr><td>one</td>" + gap + "<td>two</td></tr></table>";
+  for (const auto &[word, expected] : {std::pair("one", "<td>one</td>" + gap + "<td>new</td>" + gap + "<td>two</td>"),
+                                       {"two", "<td>one</td>" + gap + "<td>two</td>" + gap + "<td>new</td>"}}) {
+    Show(page);
+    GoTo(word);
+    editor.TableInsertColumn();
+    Eval("getSelection().setPosition([...document.querySelectorAll('td')].find(cell => "
+         "cell.textContent === '\\u00a0' && !cell.style.width).firstChild, 1)");
+    Type("new");
+    EXPECT_EQ(Edited(), "<table><tr>" + expected + "</tr></table>") << "without the blank of the empty cell";
+    editor.TableDeleteColumn();
+    EXPECT_EQ(Edited(), page);
+  }
+  Show("<p>&nbsp;</p>");
+  Type("  x");
+  EXPECT_EQ(Eval("document.body.textContent.trim().length + document.body.textContent.length").toInt(), 4)
+      << "typed blanks stay";
+}
+
+TEST_F(TEditorTest, TablesOfSpreadsheetsHaveReadableLetters) {
+  QMimeData table;
+  table.setHtml("<style>table { font-size: x-small }</style><table><tr><td>Bread</td><td><font "
+                "size=\"1\">Oil</font></td></tr></table>");
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  PasteInto(editor, table, TIncludedPictures(""), false);
+  for (const char *word : {"Bread", "Oil"}) {
+    GoTo(word);
+    EXPECT_EQ(Eval("getComputedStyle(getSelection().anchorNode.parentElement).fontSize").toString(), "13px")
+        << Edited();
+  }
+}
+
 TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
   Show("<p>text</p>");
   GoTo("text", Behind);

@@ -24,6 +24,20 @@
     if (!chosen || range.cloneContents().querySelector('img')) return null;
     return [...document.links].find(link => s.containsNode(link, true) && link.textContent.trim() === chosen) || null;
   }
+  // The table that only makes the link a button.
+  function boxOf(link) {
+    const cell = isButton(link) && link.closest('td,th'), table = cell && cell.closest('table');
+    const isAlone = table && cell.textContent.trim() === link.textContent.trim() && table.querySelectorAll('td,th').length === 1;
+    return isAlone ? table : null;
+  }
+  // A button is copied and replaced with its box. The engine would take the bare link.
+  function chooseBox() {
+    const link = chosenLink(), box = link && boxOf(link);
+    if (!box) return;
+    const at = [...box.parentNode.childNodes].indexOf(box);
+    selection().setBaseAndExtent(box.parentNode, at, box.parentNode, at + 1);
+  }
+  for (const type of ['copy', 'cut']) document.addEventListener(type, chooseBox, true);
   function writeAt(node, offset, text) {
     if (/\S\u00a0$/.test(node.data.slice(0, offset)) && text !== ' ') node.replaceData(offset - 1, 1, ' ');
     const isEnd = !node.data.slice(offset).trim(); // where a blank has no width
@@ -52,10 +66,10 @@
     writeAt(node, offset, text);
     return true;
   }
-  function rememberButton() {
+  function rememberButton(isCut) {
     const link = chosenLink() || (selection().isCollapsed && editor.around('a[href]'));
     const isLast = link && (!selection().isCollapsed || link.textContent.trim().length === 1);
-    emptied = isLast && isButton(link) ? {link} : null;
+    emptied = isLast && !isCut && isButton(link) ? {link} : null;
     if (emptied) editor.beginStep();
   }
   function emptiedButton() {
@@ -70,7 +84,7 @@
   }, true);
 
   editor.links = {
-    isClear, isButton, textsOf, place, isHere, chosenLink, writeAt, writeOver, writeInLink, rememberButton, emptiedButton,
+    isClear, isButton, boxOf, chooseBox, textsOf, place, isHere, chosenLink, writeAt, writeOver, writeInLink, rememberButton, emptiedButton,
     isWritten: () => isHere(written), // the caret stands where the new text of a link goes on
     placeOfText: () => written, goOnAt: at => written = at,
     forgetPlace: () => { if (written && !isHere(written)) written = null; }};

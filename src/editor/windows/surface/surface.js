@@ -137,7 +137,7 @@
     return low;
   };
 
-  const {isClear, isButton, textsOf, place, isHere, chosenLink, writeAt, writeOver, writeInLink, rememberButton, emptiedButton,
+  const {isClear, isButton, boxOf, chooseBox, textsOf, place, isHere, chosenLink, writeAt, writeOver, writeInLink, rememberButton, emptiedButton,
     isWritten, placeOfText, goOnAt, forgetPlace} = editor.links;
 
   // What isn't seen
@@ -188,11 +188,24 @@
       !selection().getRangeAt(0).cloneContents().querySelector('img,hr,input');
   }
 
+  // The blank that holds an empty cell open goes with the first letter; one that was typed stays.
+  let typedIn = null;
+  document.addEventListener('input', () => typedIn = selection().focusNode);
+  function chooseBlank() {
+    const block = editor.blockOf(selection().focusNode);
+    if (!/^[ \t\r\n]*\u00a0[ \t\r\n]*$/.test(block.textContent) || block.querySelector('img,hr,input,table')) return;
+    const text = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+    while (text.nextNode() && !text.currentNode.data.includes('\u00a0'));
+    const {currentNode: node} = text, at = node.data.indexOf('\u00a0');
+    if (node !== typedIn) selection().setBaseAndExtent(node, at, node, at + 1);
+  }
+
   // The engine extends a triple click, and a line chosen by keys, to the start of what follows, perhaps in another cell. What
   // comes in its place would join the two.
   function endWithText() {
     const s = selection();
-    if (!s.rangeCount || s.isCollapsed) return;
+    if (!s.rangeCount) return;
+    if (s.isCollapsed) return chooseBlank();
     if (isBetweenCells()) return s.collapseToStart();
     const {startContainer, startOffset, endContainer, endOffset, commonAncestorContainer} = s.getRangeAt(0), range = s.getRangeAt(0);
     const walk = document.createTreeWalker(commonAncestorContainer, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
@@ -314,11 +327,10 @@
     const {node, offset} = place(), link = (node?.nodeType === 3 ? node.parentElement : node)?.closest('a[href]');
     if (!link || !isButton(link)) return false;
     const texts = textsOf(link), isEnd = node === texts.at(-1) ? !node.data.slice(offset).trim() : !texts.length;
-    const cell = link.closest('td,th'), table = cell?.closest('table');
-    const isAlone = cell && cell.textContent.trim() === link.textContent.trim();
+    const box = boxOf(link);
     if (!isEnd) run('insertLineBreak');
-    else if (!isAlone || table.querySelectorAll('td,th').length > 1) return false;
-    else editor.step(() => beginLine(table.parentElement, table.nextSibling));
+    else if (!box) return false;
+    else editor.step(() => beginLine(box.parentElement, box.nextSibling));
     return true;
   }
 
@@ -438,7 +450,7 @@
         for (let e = selection().getRangeAt(0).commonAncestorContainer; e; e = e.parentElement) around.push(e);
       clears = !selection().isCollapsed;
       if (!clears && !isHeld && isHere(cleared) && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
-      return rememberButton();
+      return rememberButton(event.inputType === 'deleteByCut');
     }
     if (event.inputType !== 'insertFromDrop') endWithText(), beginBelow();
     const isPoint = event.inputType !== 'insertFromDrop' && editor.beginPoint();
@@ -565,6 +577,12 @@
     if (!width || /^(img|td|th|col)$/.test(localName)) return;
     style.width = localName === 'table' ? '100%' : '';
     style.maxWidth = width;
+  };
+  // Spreadsheets say so for 10 points, which browsers show much smaller.
+  const withReadableSize = e => {
+    if (e.style.fontSize && e.style.fontSize !== 'x-small') return;
+    e.removeAttribute('size');
+    e.style.fontSize = '13px';
   };
   // The rule by which its own letter narrows it on phones stays behind.
   const narrowing = table => {
@@ -775,9 +793,11 @@
       if (isOwn) fragment.content.querySelectorAll('table').forEach(narrowing);
       if (!isOwn) keepLines(fragment.content);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
+      if (!isOwn) for (const e of fragment.content.querySelectorAll('[style*="x-small"],font[size="1"]')) withReadableSize(e);
       const inline = 'span,font,a,b,strong,i,em,u,s,sub,sup,code,small,big';
       const before = new Set(document.querySelectorAll('td,' + inline)), paper = getComputedStyle(document.body).backgroundColor;
       const hasPaper = [...fragment.content.querySelectorAll('[style]')].some(e => e.style.backgroundColor === paper);
+      if (fragment.content.querySelector('table')) chooseBox();
       editor.step(() => {
         if (isOwn) editor.bringRules?.(fragment.content, copied?.rules || []);
         keepReadable(() => into(fragment.innerHTML, true, isOwn)); // which brings its own looks

@@ -138,15 +138,31 @@
     if (beside) field.after(insertRow(table, beside.rowIndex < field.rowIndex ? rowsOf(table).indexOf(beside) : -1));
   }
 
-  function insertColumn(table, c) { // right of that column
+  function insertColumn(table, c, like = c) { // right of that column
     const cells = grid(table), grown = new Set();
     cells.forEach((row, r) => {
       const cell = row[c];
       if (cell && cell === row[c + 1]) {
         if (!grown.has(cell)) span(cell, 'colspan', cell.colSpan + 1);
         grown.add(cell);
-      } else putCell(table, cells, r, c + 1, emptyCell(cell));
+      } else putCell(table, cells, r, c + 1, emptyCell(row[like]));
     });
+  }
+
+  // Designs part their columns by narrow ones without letters.
+  function gapBeside(table, c) {
+    const cells = grid(table), isGap = cell => !cell.textContent.trim() && !cell.querySelector('img') && parseFloat(getComputedStyle(cell).fontSize) < 4;
+    return [c + 1, c - 1].find(x => cells.every(row => row[x] && (row[x] === row[c] || isGap(row[x]))) && cells.some(row => row[x] !== row[c]));
+  }
+  function insertColumnWithGap(table, c) {
+    const gap = gapBeside(table, c);
+    if (gap !== undefined) insertColumn(table, c, gap);
+    insertColumn(table, gap === undefined ? c : c + 1, c);
+  }
+  function deleteColumnWithGap(table, c) {
+    const gap = gapBeside(table, c);
+    deleteColumn(table, Math.max(c, gap ?? c));
+    if (gap !== undefined) deleteColumn(table, Math.min(c, gap));
   }
 
   function deleteRow(table, r) {
@@ -270,10 +286,10 @@
   };
   Object.assign(editor.commands ||= {}, {
     TableInsertRow: onTable((table, at) => insertRow(table, at.r), insertRowBelowField),
-    TableInsertColumn: onCells((table, at) => insertColumn(table, at.c)),
+    TableInsertColumn: onCells((table, at) => insertColumnWithGap(table, at.c)),
     TableInsertCell: onCells((table, at, cell) => cell.after(emptyCell(cell))),
     TableDeleteRow: onTable((table, at) => (deleteRow(table, at.r), deleteUnused(table)), editor.removeField),
-    TableDeleteColumn: onCells((table, at) => deleteColumn(table, at.c)),
+    TableDeleteColumn: onCells((table, at) => deleteColumnWithGap(table, at.c)),
     TableDeleteCell: onCells((table, at, cell) => (cell.remove(), deleteUnused(table))),
     TableMergeCells: () => selectedCells().length > 1 && editor.step(merge),
     TableSplitCell: onTable(split, refuse),
