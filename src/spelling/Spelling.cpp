@@ -1,11 +1,15 @@
 #include "spelling/Spelling.h"
 #include "base/Errors.h"
+#include "campaign/Campaign.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "spelling/Dictionaries.h"
+#include "spelling/SpellWords.h"
 #include <QStandardPaths>
 #include <algorithm>
+#include <string_view>
+#include <utility>
 
 namespace {
 
@@ -50,7 +54,12 @@ private:
   TSpellRules rules_;
 };
 
-TSpelling::TSpelling(TSession &session) : session_(session) {}
+TSpelling::TSpelling(TSession &session) : session_(session) {
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] {
+    small_ = {};
+    if (!std::exchange(written_, "").empty()) PrepareDictionnaries();
+  });
+}
 TSpelling::~TSpelling() = default;
 
 void TSpelling::PrepareDictionnaries() {
@@ -58,7 +67,7 @@ void TSpelling::PrepareDictionnaries() {
   const std::string &folder = session_.Folders.ApplicationData();
   const TOptionsFile options(folder);
   Store([&] {
-    settings_ = TSpellSettings::Read(options.Read(), InterfaceLanguage());
+    settings_ = TSpellSettings::Read(options.Read(), written_.empty() ? InterfaceLanguage() : written_);
     options.Change([&](TIni &ini) { settings_.Write(ini); });
   });
   Store([&] { personal_.Load(folder); });
@@ -73,6 +82,27 @@ void TSpelling::PrepareDictionnaries() {
 
 void TSpelling::Prepare() {
   if (!isPrepared_) PrepareDictionnaries();
+}
+
+/// Words count once: who writes on in one half of a message in two languages doesn't outweigh the other.
+void TSpelling::NoteLanguage(const std::vector<std::string> &texts) {
+  if (settings_.HasChosen) return;
+  for (const std::string &text : texts)
+    for (const TTextWord &found : WordsOf(text)) {
+      const std::string word = LowerText(std::string_view(text).substr(found.Begin, found.End - found.Begin));
+      for (size_t i = 0; i < small_.size(); ++i)
+        if (std::string_view(MainDictionaries[i].Small).find(" " + word + " ") != std::string_view::npos)
+          small_[i].insert(word);
+    }
+  constexpr size_t enough = 3;
+  for (size_t i = 0; i < small_.size(); ++i) {
+    const size_t words = small_[i].size();
+    const auto isRare = [&](const auto &other) { return &other == &small_[i] || other.size() * 3 <= words; };
+    if (words < enough || !std::ranges::all_of(small_, isRare) || settings_.Dictionaries[i]) continue;
+    if (!IsInstalled(MainDictionaries[i])) continue;
+    written_ = MainDictionaries[i].Language;
+    return PrepareDictionnaries();
+  }
 }
 
 const TSpellSettings &TSpelling::Settings() { return Prepare(), settings_; }
@@ -102,6 +132,8 @@ std::shared_ptr<const TSpelling::TJudge> TSpelling::Judge() {
 }
 
 void TSpelling::Check(std::vector<std::string> texts, std::function<void(const TMistakes &)> then) {
+  Prepare();
+  NoteLanguage(texts);
   session_.Jobs
       .Start<TMistakes>(
           [judge = Judge(), texts = std::move(texts)](TJob &job, TMistakes &mistakes) {

@@ -10,6 +10,7 @@
 #include "spelling/PersonalWords.h"
 #include "spelling/SpellSettings.h"
 #include <QObject>
+#include <array>
 #include <memory>
 #include <set>
 
@@ -56,6 +57,7 @@ signals:
 private:
   class TJudge;
   void Prepare();
+  void NoteLanguage(const std::vector<std::string> &texts);
   void Store(const std::function<void()> &change);
   std::shared_ptr<const TJudge> Judge();
 
@@ -63,6 +65,8 @@ private:
   TSpellSettings settings_;
   TPersonalWords personal_;
   std::set<std::string> ignored_;
+  std::array<std::set<std::string>, MainDictionaries.size()> small_; // words of each language in the open campaign
+  std::string written_; // the language of its message; empty: not known, and taken for that of the interface
   std::shared_ptr<TDictionaries> checking_, suggesting_; // apart, since suggestions take long
   bool isPrepared_ = false;
   TLanguageObserver language_{[this] {

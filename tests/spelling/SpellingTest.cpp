@@ -91,6 +91,19 @@ TEST_F(TSpellingTest, TheDictionaryFollowsTheLanguageUntilSomebodyChooses) {
   }
 }
 
+TEST_F(TSpellingTest, TheDictionaryFollowsTheMessage) {
+  const std::string letter = "Le invitamos con una entrada para los socios del museo";
+  EXPECT_TRUE(Wrong(letter).empty());
+  EXPECT_THAT(Wrong("mañana weather"), ElementsAre("weather"));
+  emit session.Campaign.Opened(); // another one
+  EXPECT_THAT(Wrong("mañana weather"), ElementsAre("mañana"));
+  EXPECT_TRUE(Wrong("This is the weather for you and for all of our friends").empty());
+  EXPECT_FALSE(Wrong(letter).empty()) << "a quotation";
+  emit session.Campaign.Opened();
+  EXPECT_TRUE(spelling->ToggleDictionary(2));
+  EXPECT_FALSE(Wrong(letter).empty()) << "somebody has chosen";
+}
+
 TEST_F(TSpellingTest, TickedDictionariesHoldTogetherAndTheLastOneStays) {
   EXPECT_FALSE(spelling->ToggleDictionary(1));
   EXPECT_THAT(Wrong("hello bonjour"), ElementsAre("bonjour"));
