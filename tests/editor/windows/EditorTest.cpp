@@ -405,6 +405,28 @@ TEST_F(TEditorTest, TablesOfSpreadsheetsHaveReadableLetters) {
   }
 }
 
+TEST_F(TEditorTest, AllLettersOfADesignBecomeBoldAndPlainAgain) {
+  editor.SourceOptions.IndentSource = false;
+  int told = 0;
+  editor.OnTold("lettersForSome", [&](const QJsonValue &) { ++told; });
+  const std::string design = "<table><tr><td>one</td></tr>{ref_Salem}<tr><td>two</td></tr></table>";
+  for (const std::string preheader : {"", "<div style=\"display:none\">in short</div>"}) {
+    Show(preheader + design);
+    editor.SelectAll();
+    editor.ToggleBold();
+    EXPECT_THAT(Edited(), testing::HasSubstr("<b>two</b>"));
+    EXPECT_TRUE(Eval("JSON.parse(editor.state()).bold").toBool());
+    editor.ToggleBold();
+    EXPECT_EQ(Edited(), preheader + design);
+  }
+  EXPECT_EQ(told, 4);
+  GoTo("one");
+  Eval("getSelection().extend(document.querySelector('.field-4a7').cells[0].firstChild, 0)"); // as Shift+Down does
+  editor.ToggleBold();
+  EXPECT_THAT(Edited(), testing::HasSubstr("<b>one</b></td></tr>{ref_Salem}<tr><td>two"));
+  EXPECT_EQ(told, 4) << "only the line above was chosen";
+}
+
 TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
   Show("<p>text</p>");
   GoTo("text", Behind);

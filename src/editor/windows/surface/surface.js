@@ -83,7 +83,7 @@
     moved = false;
     const s = selection(), at = caretElement();
     if (!at || !at.isConnected) return '';
-    const style = getComputedStyle(at), path = [];
+    const style = getComputedStyle(editor.pictures.taken() || firstChosen()?.parentElement || at), path = [];
     let underline = false;
     for (let e = at; e && e !== document.documentElement; e = e.parentElement) {
       if (path.length < 40) path.push(describe(e));
@@ -153,6 +153,16 @@
     return node.nodeType === 3 ? parseFloat(getComputedStyle(at).fontSize) > 1 : at.offsetWidth > 1 || at.offsetHeight > 1;
   };
   editor.isSeen = isSeen;
+  // The first text of the selection that people see.
+  function firstChosen() {
+    const s = selection();
+    if (!s.rangeCount || s.isCollapsed) return null;
+    const range = s.getRangeAt(0), {startContainer, startOffset, commonAncestorContainer: around} = range;
+    const walk = document.createTreeWalker(around, NodeFilter.SHOW_TEXT);
+    const isChosen = n => range.intersectsNode(n) && n.data.slice(n === startContainer ? startOffset : 0).trim();
+    for (let n = around.nodeType === 3 ? around : walk.nextNode(); n; n = walk.nextNode()) if (isChosen(n) && isSeen(n)) return n;
+    return null;
+  }
 
   // An empty page is one: colours, rules and the title of the old message would go on in the next.
   function emptyPage() {
@@ -486,6 +496,15 @@
                                           range.endContainer, last ? last.index + last[0].length : range.endOffset);
   }
   editor.chooseWholeFields = chooseWholeFields;
+  // The engine looks at where the selection begins to tell whether all is bold: a table or a hidden text never is.
+  function runOnLetters(name, value) {
+    const s = selection(), first = firstChosen(), {startContainer, startOffset, endContainer, endOffset} = s.rangeCount ? s.getRangeAt(0) : {};
+    if (!first || first === startContainer) return run(name, value);
+    s.setBaseAndExtent(first, 0, endContainer, endOffset);
+    run(name, value);
+    const now = s.getRangeAt(0);
+    if (startContainer.nodeType === 1 && startContainer.isConnected) s.setBaseAndExtent(startContainer, startOffset, now.endContainer, now.endOffset);
+  }
   // For a text of another size the engine hands the size around it down to all beside it: headings would shrink to that.
   let headings = [];
   const rememberHeadings = () => {
@@ -502,7 +521,7 @@
     editor.beginText?.(); // else the first letter of an empty message drops what was chosen for it
     chooseWholeFields();
     rememberHeadings();
-    run(name, value);
+    runOnLetters(name, value);
     keepHeadings();
     if (!name.startsWith('justify')) editor.tellKeptLetters();
   });

@@ -57,7 +57,12 @@
   // Nor do its words take over the letters that are chosen here.
   editor.tellKeptLetters = () => {
     const selection = document.getSelection();
-    if (!selection.isCollapsed) tellFields('lettersForSome', [...fieldRows].filter(row => selection.containsNode(row, true)));
+    if (!selection.rangeCount || selection.isCollapsed) return;
+    const range = selection.getRangeAt(0), {startContainer, startOffset, endContainer, endOffset} = range;
+    tellFields('lettersForSome', [...fieldRows].filter(row => { // a line that was chosen by keys ends where the next begins
+      const text = row.cells[0]?.firstChild;
+      return text && range.intersectsNode(text) && !(text === endContainer && !endOffset) && !(text === startContainer && startOffset === text.length);
+    }));
   };
   // Other words that came into it make it a row like others.
   editor.mendFields = () => {
