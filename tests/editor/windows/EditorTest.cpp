@@ -18,6 +18,7 @@
 #include <QMimeData>
 #include <QTcpServer>
 #include <random>
+#include <tuple>
 
 namespace {
 
@@ -371,17 +372,21 @@ TEST_F(TEditorTest, AButtonIsCutAndCopiedWithItsBox) {
 
 TEST_F(TEditorTest, ANewColumnStandsApartAsTheOthers) {
   editor.SourceOptions.IndentSource = false;
-  const std::string gap = "<td style=\"width: 24px; font-size: 0px;\">&nbsp;</td>",
-                    page = "<table><tr><td>one</td>" + gap + "<td>two</td></tr></table>";
-  for (const auto &[word, expected] : {std::pair("one", "<td>one</td>" + gap + "<td>new</td>" + gap + "<td>two</td>"),
-                                       {"two", "<td>one</td>" + gap + "<td>two</td>" + gap + "<td>new</td>"}}) {
+  const std::string gap = "<td style=\"width: 20px; font-size: 0px;\">&nbsp;</td>";
+  const auto column = [](const char *text, int width) {
+    return "<td style=\"width: " + std::to_string(width) + "px;\">" + text + "</td>";
+  };
+  const std::string page = "<table><tr>" + column("one", 250) + gap + column("two", 250) + "</tr></table>";
+  for (const auto &[word, second, third] : {std::tuple("one", "new", "two"), {"two", "two", "new"}}) {
     Show(page);
     GoTo(word);
     editor.TableInsertColumn();
     Eval("getSelection().setPosition([...document.querySelectorAll('td')].find(cell => "
-         "cell.textContent === '\\u00a0' && !cell.style.width).firstChild, 1)");
+         "cell.textContent === '\\u00a0' && cell.style.width !== '20px').firstChild, 1)");
     Type("new");
-    EXPECT_EQ(Edited(), "<table><tr>" + expected + "</tr></table>") << "without the blank of the empty cell";
+    EXPECT_EQ(Edited(), "<table><tr>" + column("one", 160) + gap + column(second, 160) + gap + column(third, 160) +
+                            "</tr></table>")
+        << "in the same room, and without the blank of the empty cell";
     editor.TableDeleteColumn();
     EXPECT_EQ(Edited(), page);
   }

@@ -155,19 +155,44 @@
   }
 
   // Designs part their columns by narrow ones without letters.
+  const isGap = cell => !cell.textContent.trim() && !cell.querySelector('img') && parseFloat(getComputedStyle(cell).fontSize) < 4;
   function gapBeside(table, c) {
-    const cells = grid(table), isGap = cell => !cell.textContent.trim() && !cell.querySelector('img') && parseFloat(getComputedStyle(cell).fontSize) < 4;
+    const cells = grid(table);
     return [c + 1, c - 1].find(x => cells.every(row => row[x] && (row[x] === row[c] || isGap(row[x]))) && cells.some(row => row[x] !== row[c]));
+  }
+  // The others share the room as before, else the gaps would shrink, and Outlook would push the design apart.
+  function changeColumns(table, run) {
+    const pixels = cell => +/^(\d+)(px)?$/.exec(cell.style.width || cell.getAttribute('width'))?.[1] || 0;
+    const widthOf = cells => cells.reduce((sum, cell) => sum + pixels(cell), 0), cellsOf = row => [...new Set(row.filter(Boolean))];
+    const rooms = grid(table).map(row => widthOf(cellsOf(row))), done = new Set();
+    run();
+    grid(table).forEach((row, r) => {
+      const all = cellsOf(row), columns = all.filter(cell => !isGap(cell)), room = rooms[r] - widthOf(all) + widthOf(columns);
+      const share = room / widthOf(columns);
+      if (!columns.every(pixels) || !(share > 0)) return;
+      for (const cell of columns.filter(cell => !done.has(cell))) {
+        const width = Math.round(pixels(cell) * share);
+        if (cell.style.width) cell.style.width = width + 'px';
+        if (cell.hasAttribute('width')) cell.setAttribute('width', width);
+        done.add(cell);
+      }
+    });
   }
   function insertColumnWithGap(table, c) {
     const gap = gapBeside(table, c);
-    if (gap !== undefined) insertColumn(table, c, gap);
-    insertColumn(table, gap === undefined ? c : c + 1, c);
+    if (gap === undefined) return insertColumn(table, c);
+    changeColumns(table, () => {
+      insertColumn(table, c, gap);
+      insertColumn(table, c + 1, c);
+    });
   }
   function deleteColumnWithGap(table, c) {
     const gap = gapBeside(table, c);
-    deleteColumn(table, Math.max(c, gap ?? c));
-    if (gap !== undefined) deleteColumn(table, Math.min(c, gap));
+    if (gap === undefined) return deleteColumn(table, c);
+    changeColumns(table, () => {
+      deleteColumn(table, Math.max(c, gap));
+      deleteColumn(table, Math.min(c, gap));
+    });
   }
 
   function deleteRow(table, r) {
