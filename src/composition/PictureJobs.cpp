@@ -53,7 +53,8 @@ QSize SharpSize(QSize shown, QSize untouched) {
 
 QSize UntouchedSize(const std::string &campaignFolder, const std::string &file) {
   const TQualityCache cache(campaignFolder);
-  const std::string copy = cache.GetQualityNameInCache(file);
+  const bool isIncluded = FolderOf(file) == campaignFolder + CampaignFolder::Included;
+  const std::string copy = isIncluded ? cache.GetQualityNameInCache(file) : "";
   return ReadPictureInfo(ReadFile(copy.empty() ? file : cache.GetQualityFolder() + copy)).Size;
 }
 

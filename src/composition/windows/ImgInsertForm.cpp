@@ -334,7 +334,18 @@ bool TImgInsertForm::ResizesFile() const {
   if (isOther && look_->Info.IsTurned) return true; // not every mail program heeds the file's note
   const bool isSized =
       isOther || picture_.Size.Width() != before_.Size.Width() || picture_.Size.Height() != before_.Size.Height();
-  return isSized && ui_->UserSizeCheckBox->isChecked() && picture_.Size.Pixels() != look_->Info.Size;
+  return isSized && ui_->UserSizeCheckBox->isChecked() && FileSize() != look_->Info.Size;
+}
+
+/// That the message's size asks for.
+QSize TImgInsertForm::FileSize() const {
+  const TPictureSize &size = picture_.Size;
+  if (!size.CanKeepProportions() || size.Width().Value == 0) return size.Pixels(); // percents are those of the file
+  try {
+    return SharpSize(size.Pixels(), UntouchedSize(session_.Campaign.Folder, file_));
+  } catch (const ETovarelle &) {
+    return size.Pixels();
+  }
 }
 
 bool TImgInsertForm::KeepsFile() const {
@@ -358,7 +369,7 @@ void TImgInsertForm::accept() {
     ui_->Editurl->setFocus();
     return session_.Ask.Tell(look_->Error, Picture::Stopped);
   }
-  if (ResizesFile()) return StartJob({.Job = TPictureJob::Resize, .Size = picture_.Size.Pixels()});
+  if (ResizesFile()) return StartJob({.Job = TPictureJob::Resize, .Size = FileSize()});
   TTradForm::accept();
 }
 

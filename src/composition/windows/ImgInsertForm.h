@@ -65,6 +65,7 @@ private:
   void StartJob(const TPictureOrder &order);
   void JobDone(const TMade &made, const TPictureOrder &order);
   bool ResizesFile() const;
+  QSize FileSize() const;
 
   std::unique_ptr<Ui::ImgInsertForm> ui_;
   TSession &session_;

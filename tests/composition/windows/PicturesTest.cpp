@@ -89,7 +89,7 @@ TEST_F(Pictures, APersonInsertsAPhotoInASensibleSize) {
 }
 
 TEST_F(Pictures, NumbersResizeTheFileAndAnUntouchedDialogChangesNothing) {
-  ShowPicture(400, 300, " width=150 hspace=x style='width:150px;color:red'");
+  ShowPicture(1200, 900, " width=150 hspace=x style='width:150px;color:red'");
   const std::string before = Source();
   ChoosePicture();
   person.Then([](QWidget &form) {
@@ -108,13 +108,13 @@ TEST_F(Pictures, NumbersResizeTheFileAndAnUntouchedDialogChangesNothing) {
   Run("Propritdelimage1");
   const std::string after = Source();
   EXPECT_THAT(after, HasSubstr("style='color:red'"));
-  EXPECT_THAT(after, testing::Not(HasSubstr("width"))); // the file has that size
-  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(200, 150));
+  EXPECT_THAT(after, HasSubstr("width=\"200\""));
+  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(400, 300)) << "for sharp screens";
   EXPECT_TRUE(FileExists(*PathOfReference(Included("photo.jpg"))));
 }
 
 TEST_F(Pictures, WhatOneOkChangesIsOneStepToUndo) {
-  ShowPicture(400, 300, " width=150");
+  ShowPicture(1200, 900, " width=150");
   const std::string before = Source();
   ChoosePicture();
   person.Then([](QWidget &form) {
