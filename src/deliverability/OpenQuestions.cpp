@@ -6,13 +6,16 @@
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/NameForms.h"
 #include "recipients/Namesakes.h"
 #include "recipients/SameValues.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -23,10 +26,12 @@
 
 namespace {
 
+std::string WriterOf(const TUnsettledPerson &mail) { return mail.Message.substr(0, mail.Message.find(' ')); }
+
 /// Who could have written the mail; nothing when it was himself.
 std::string RemarkAbout(const TUnsettledPerson &person) {
   if (person.Claim == TClaim::Answered) return "";
-  const std::string writer = person.Message.substr(0, person.Message.find(' '));
+  const std::string writer = WriterOf(person);
   if (IsEmail(writer) && !EqualNoCase(writer, person.Who)) return LocFormat("qsWishesFrom", writer);
   return person.Reader.empty() ? Loc("qsWishesUnproven") : LocFormat("qsWishesReader", person.Reader);
 }
@@ -210,21 +215,43 @@ void TOpenQuestions::NameSigners() {
   });
 }
 
-/// Suppliers write to the same mailbox: who isn't in the list is asked about when he is to be written to, unless he says nothing but
-/// that he wants no more. An agency is asked about them when it sends for the customer whom they have answered. Those first whose
-/// words leave least doubt.
+/// People who stand in no list here wait until they do: suppliers write to the same mailbox, and anybody can send it thousands of
+/// mails in invented names. Whom this workstation has written to is asked about at once when he says nothing but that he wants no
+/// more, and so is one whom a recipient names in his mail.
+void TOpenQuestions::LeaveOutStrangers(TUnsettledPeople &mails) {
+  std::erase_if(mails,
+                [&](const TUnsettledPerson &person) { return !IsWishAlone(person.Words) && !IsRecipient(person.Who); });
+  TEntrySet others, written;
+  for (const TUnsettledPerson &person : mails)
+    if (person.Claim != TClaim::Answered && !IsRecipient(person.Who)) others.Add(person.Who);
+  if (others.Count() == 0) return;
+  AddressesOfWorkstation(session_.Folders.ApplicationData())([&](std::string_view address) {
+    if (others.Has(address)) written.Add(address);
+  });
+  std::map<std::string, std::string> named; // by whom: one each
+  std::erase_if(mails, [&](const TUnsettledPerson &person) {
+    if (person.Claim == TClaim::Answered || !others.Has(person.Who) || written.Has(person.Who)) return false;
+    const std::string writer = WriterOf(person);
+    return !IsRecipient(writer) || named.try_emplace(LowerText(writer), person.Who).first->second != person.Who;
+  });
+}
+
+/// An agency is asked about those who have answered a customer when it sends for that one. First come those whose words leave
+/// least doubt, then all who have answered a message: nobody else can do so in their names.
 TUnsettledPeople TOpenQuestions::WritersToRead() {
   const auto isOfAnother = TSenders(session_).IsOfAnother(session_.Campaign.Content.HeaderInfos.FromMail);
   TUnsettledPeople mails = LoadUnsettled(folder_);
   std::erase_if(mails, [&](const TUnsettledPerson &person) {
     return !IsByMail(person.Claim) || isOfAnother(person.To); // who waits for an answer there waits here neither
   });
-  std::erase_if(mails,
-                [&](const TUnsettledPerson &person) { return !IsWishAlone(person.Words) && !IsRecipient(person.Who); });
-  const auto doubtAbout = [](const TUnsettledPerson &person) {
+  LeaveOutStrangers(mails);
+  std::map<std::string, std::string> first; // mails of those who may have sent many
+  const auto doubtAbout = [&](const TUnsettledPerson &person) {
     const bool isProven = person.Claim == TClaim::Answered;
+    if (!isProven && first.try_emplace(person.Who, person.Message).first->second != person.Message) return 4;
     return IsWishAlone(person.Words) || (isProven && RefusesMessages(person.Words)) ? 0
-           : SoundsLikeNo(person.Words)                                             ? 2 - isProven
+           : isProven                                                               ? 1
+           : SoundsLikeNo(person.Words)                                             ? 2
                                                                                     : 3;
   };
   std::multimap<int, TUnsettledPerson> byDoubt; // each is judged once: there may be thousands
@@ -253,7 +280,7 @@ bool TOpenQuestions::SettleMails() {
   const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;
   NameSigners();
   const auto isThanks = [](const TUnsettledPerson &person) {
-    return IsByMail(person.Claim) && IsThanksAlone(person.Words, person.Message.substr(0, person.Message.find(' ')));
+    return IsByMail(person.Claim) && IsThanksAlone(person.Words, WriterOf(person));
   };
   if (std::ranges::any_of(LoadUnsettled(folder_), isThanks))
     ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {

@@ -30,6 +30,7 @@ private:
   bool SettleMails();
   void BlockFor(const std::string &company, const std::set<std::string> &people) const;
   void NameSigners();
+  void LeaveOutStrangers(TUnsettledPeople &mails);
   TUnsettledPeople WritersToRead();
   bool IsMinded(const TUnsettledPerson &person) const;
   bool AskAboutEachMoved(const std::set<std::string> &people);

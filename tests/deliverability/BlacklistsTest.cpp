@@ -481,6 +481,33 @@ TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
       << "nobody needs his words any more";
 }
 
+TEST_F(Blacklists, AFloodOfInventedPeopleHidesNobody) {
+  Open();
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    const auto add = [&](const std::string &who, TClaim claim, const std::string &message, const std::string &words) {
+      people.push_back({who, ListName::DefaultEmails, claim, message, words});
+    };
+    for (int i = 0; i < 300; ++i) {
+      const std::string number = std::to_string(i), invented = "ghost" + number + "@x.example";
+      add(invented, TClaim::Perhaps, invented + " 1", "unsubscribe");
+      add("mallory@x.example", TClaim::Perhaps, "mallory@x.example " + number, "unsubscribe");
+      add("named" + number + "@x.example", TClaim::Perhaps, "mallory@x.example " + number, "unsubscribe");
+    }
+    add("zoe@x.example", TClaim::Answered, "zoe@x.example 1", "Such letters go straight into my bin");
+  });
+  recipients.ImportText("Email\nmallory@x.example\nzoe@x.example\n");
+  std::vector<bool> ticks(302);
+  ticks[2] = true;
+  ask.AnswerTicks(ticks);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("zoe@x.example"));
+  ASSERT_EQ(ask.Ticks.rows.size(), ticks.size());
+  EXPECT_EQ(ask.Ticks.rows[2].name, "zoe@x.example");
+
+  recipients.ImportText("Email\nghost7@x.example\n");
+  ask.AnswerTicks(std::vector{true});
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("ghost7@x.example")) << "nobody has settled that";
+}
+
 /// A newsletter that is begun anew knows nothing of the lists of the last one.
 TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   Open();
