@@ -45,6 +45,11 @@ enum class ContentKind : uint16_t {
   AbuseType = 4120,
 };
 
+/// Whatever people write there, perhaps with markup. All others hold a name, a place, a number ...
+constexpr bool IsFreeText(ContentKind kind) {
+  return kind == ContentKind::None || (kind >= ContentKind::UserField1 && kind <= ContentKind::Comments);
+}
+
 /// What readers did, by link: counted again from the results whenever they change.
 inline constexpr std::initializer_list<ContentKind> ResultKinds = {ContentKind::TrackedLink, ContentKind::FirstHitDate,
                                                                    ContentKind::LastHitDate};

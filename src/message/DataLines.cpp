@@ -1,5 +1,7 @@
 #include "message/DataLines.h"
 #include "base/Utf8.h"
+#include "data/ContentKind.h"
+#include "message/HtmlCharacters.h"
 #include "message/MergeTags.h"
 #include "shared/Charsets.h"
 #include "shared/MessageProofs.h"
@@ -104,12 +106,20 @@ void TDataLines::AppendValue(std::string &line, std::string_view value) const {
   }
 }
 
+/// The relay puts values into the page as they are.
+std::string TDataLines::OfList(const TColumn &column, std::string_view value) const {
+  const TMessageSnapshot &campaign = context_.Campaign;
+  const bool isTag = !routing_ && campaign.HasHtml && value.find('<') != value.npos &&
+                     !IsFreeText(campaign.Columns[static_cast<size_t>(column.column)].Content);
+  return isTag ? WordsInHtml(value) : std::string(value);
+}
+
 void TDataLines::Getline(const TRecipient &recipient, std::string &line) const {
   line = TrimView(recipient.Field(context_.EmailColumn));
   for (const TColumn &column : columns_) {
     line += separator_;
     if (!routing_ && column.column == context_.Md5Column) AppendValue(line, context_.KeyWithProof(recipient));
-    else if (column.column >= 0) AppendValue(line, recipient.Field(column.column));
+    else if (column.column >= 0) AppendValue(line, OfList(column, recipient.Field(column.column)));
     else AppendValue(line, column.made.Render(&recipient));
   }
   if (!references_.empty()) (line += separator_) += RefParts(context_, references_, recipient);

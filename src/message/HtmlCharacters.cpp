@@ -122,19 +122,19 @@ bool IsMarkup(const THtmlToken &token, std::string_view value, TLastEnds &ends) 
          value.substr(token.From, token.To - token.From).find('=') != value.npos || ends.IsBehind(token.To, token.Name);
 }
 
+} // namespace
+
 /// "&region=" isn't "®ion=", but "&amp;" and "&#39;" mean what they say.
-std::string TextInHtml(std::string_view text) {
+std::string WordsInHtml(std::string_view value) {
   std::string html;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const std::string_view rest = text.substr(i);
-    if (text[i] == '<') html += "&lt;";
-    else if (text[i] == '&' && ReferenceSize(rest) == 0 && OpenReferenceSize(rest, false) > 0) html += "&amp;";
-    else html += text[i];
+  for (size_t i = 0; i < value.size(); ++i) {
+    const std::string_view rest = value.substr(i);
+    if (value[i] == '<') html += "&lt;";
+    else if (value[i] == '&' && ReferenceSize(rest) == 0 && OpenReferenceSize(rest, false) > 0) html += "&amp;";
+    else html += value[i];
   }
   return html;
 }
-
-} // namespace
 
 std::string ValueInHtml(std::string_view value) {
   std::string text;
@@ -146,7 +146,7 @@ std::string ValueInHtml(std::string_view value) {
   for (const THtmlToken &token : HtmlTokens(value)) {
     const std::string_view written = value.substr(token.From, token.To - token.From);
     if (!IsMarkup(token, value, ends)) {
-      text += TextInHtml(written);
+      text += WordsInHtml(written);
     } else if (token.Kind == HtmlTokenKind::OpeningTag) {
       text += OpeningTagOfValue(written, token.Name);
       const bool endsLast = !open.empty() && open.back() == token.Name && IsOneOf(token.Name, {"li", "p"});

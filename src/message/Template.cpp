@@ -1,6 +1,7 @@
 #include "message/Template.h"
 #include "base/Errors.h"
 #include "base/Paths.h"
+#include "data/ContentKind.h"
 #include "engine/blocks/CharTables.h"
 #include "message/CampaignVariables.h"
 #include "message/FieldWalk.h"
@@ -519,7 +520,9 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
     } else if (part.Kind == TPart::Column) {
       const std::string_view value = recipient->Field(part.Index);
       const bool isInPage = part.Place == FieldPlace::Text && form_ == TextForm::Html;
-      if (isInPage && value.find_first_of("<&") != value.npos) sink.Value(ValueInHtml(value));
+      const bool mayHaveMarkup = IsFreeText(context_->Campaign.Columns[static_cast<size_t>(part.Index)].Content);
+      if (isInPage && value.find_first_of("<&") != value.npos)
+        sink.Value(mayHaveMarkup ? ValueInHtml(value) : WordsInHtml(value));
       else if (part.Place == FieldPlace::Text) sink.Value(value);
       else if (part.Place == FieldPlace::InAttribute) sink.Value(ValueInAttribute(value));
       else

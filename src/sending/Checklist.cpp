@@ -313,6 +313,14 @@ bool HasLinksOfService(const TMessageContent &content) {
          });
 }
 
+/// Whom pictures tell, and by which values of the list.
+std::vector<std::string> WithFields(const TGivenMessage &given) {
+  std::vector<std::string> servers = given.Told;
+  for (std::string &server : servers)
+    if (const auto field = given.ToldBy.find(server); field != given.ToldBy.end()) server += " (" + field->second + ")";
+  return servers;
+}
+
 bool TChecklist::MustShow(const TSession &session) {
   if (!OtherOwnersOfMessage(session.Campaign).empty() && !session.Campaign.UsedTexts().empty()) return true;
   if (const std::string contact = MistypedContact(session); !contact.empty() && !TAgreedAddresses(session).Has(contact))
@@ -355,7 +363,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       missing_(html ? FirstOf(PicturesNotThere(session.Campaign.Content), 3) : ""),
       nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       onlyHere_(html ? OpenOnlyHere(session.Campaign.Content) : std::vector<std::string>()),
-      told_(FirstOf(given_.Told, MostStrangersNamed)) {}
+      told_(FirstOf(WithFields(given_), MostStrangersNamed)) {}
 
 /// Readers differ by what they read, whatever addresses and links the message has.
 static bool HasValues(TMessageSnapshot message, bool html) {
@@ -611,6 +619,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%CLICKED%", HtmlToText(clicked_));
   put("%NOADDRESS%", HtmlToText(NamesInLine(values_.WithoutAddress)));
   put("%BROUGHT%", HtmlToText(NamesInLine(values_.WithLinks)));
+  put("%BROUGHTBY%", HtmlToText(NamesInLine(values_.FieldsWithLinks)));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));
   put("%MSGDNLTIME%", DownloadTime(built_.Size));

@@ -62,6 +62,16 @@ TAddresses LinksOf(const std::string &html) {
   return links;
 }
 
+/// What mail programs load by themselves.
+TAddresses PicturesOf(std::string_view html) {
+  TAddresses pictures;
+  ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) {
+    if (!IsLink(place)) pictures.emplace(address);
+    return std::nullopt;
+  });
+  return pictures;
+}
+
 /// Mail programs make links of them.
 TAddresses LinksOfText(const std::string &text) {
   TAddresses links;
@@ -196,13 +206,7 @@ bool TellsWhoReads(const TSession &session, const TRow &reader) {
     const TMsgBuilder builder(std::move(message), {.Html = true});
     const auto asked = [&](const std::vector<std::string_view> &fields, int row) {
       const TRecipient recipient{fields, row};
-      std::set<std::string> addresses;
-      ChangeAddressesOf(builder.BodyText(TextForm::Html, &recipient),
-                        [&](std::string_view address, AddressPlace place) {
-                          if (!IsLink(place)) addresses.emplace(address);
-                          return std::nullopt;
-                        });
-      return addresses;
+      return PicturesOf(builder.BodyText(TextForm::Html, &recipient));
     };
     std::vector<std::string_view> fields;
     reader.GetFields(fields);
@@ -244,6 +248,11 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
     size_t room = 20'000'000; // bytes: the page may be a long one
     std::string last, lastText;
     const TRecipient nobody;
+    struct TBrought {
+      int Readers = 0, Column = -1;
+    };
+    std::map<std::string, TBrought> pictures; // by values of the company's own list
+    int readers = 0;
     ofAll.merge(LinksOf(builder.BodyText(TextForm::Html, &nobody)));
     ofAll.merge(LinksOfText(builder.BodyText(TextForm::Plain, &nobody)));
     const auto lookAtPersonal = [&](const TAddresses &ofReader) {
@@ -252,8 +261,14 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
     };
     for (int row = 0; row < list.GetCount() && room > 0; row += step) {
       list.Get(row).GetFields(fields);
-      for (const std::string_view value : fields) // of the company's own list
-        if (!isGiven && value.find('<') != value.npos) ofAll.merge(LinksOf(std::string(value)));
+      std::map<std::string, int> shown; // by columns
+      for (size_t column = 0; column < fields.size() && !isGiven; ++column) {
+        const std::string value(fields[column]);
+        if (value.find('<') == value.npos) continue;
+        ofAll.merge(LinksOf(value));
+        ofAll.merge(LinksOfText(value)); // the text version has its tags as words
+        for (const std::string &picture : PicturesOf(value)) shown.emplace(picture, static_cast<int>(column));
+      }
       const TRecipient recipient{fields, row + 1};
       std::string html = builder.BodyText(TextForm::Html, &recipient),
                   text = builder.BodyText(TextForm::Plain, &recipient);
@@ -262,6 +277,10 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
         strangers.LookAt(html);
         lookAtPersonal(LinksOf(html));
       }
+      ++readers;
+      const TAddresses loaded = shown.empty() ? TAddresses() : PicturesOf(html);
+      for (const auto &[picture, column] : shown)
+        if (loaded.contains(picture)) pictures[picture] = {pictures[picture].Readers + 1, column};
       if (text != lastText) {
         strangers.LookAtText(text);
         lookAtPersonal(LinksOfText(text));
@@ -269,6 +288,12 @@ TGivenMessage::TGivenMessage(const TSession &session, const std::string &values)
       last = std::move(html);
       lastText = std::move(text);
     }
+    for (const auto &[picture, brought] : pictures) // one that differs from reader to reader tells who he is
+      if (pictures.size() > 1 && brought.Readers < readers)
+        for (const std::string &host : HostsIn(picture)) {
+          strangers.AddTold(host);
+          ToldBy.emplace(host, "{" + list.getFieldCaption(brought.Column) + "}");
+        }
   } catch (const ETovarelle &) { // it can't leave so
   }
   Told = strangers.Told();

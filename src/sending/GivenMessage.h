@@ -6,6 +6,7 @@
 // address that no part of the message shows.
 #pragma once
 #include "data/Row.h"
+#include <map>
 #include <string>
 #include <vector>
 
@@ -16,9 +17,10 @@ struct TGivenMessage {
   /// `values`: HTML that a stranger's list brings.
   TGivenMessage(const TSession &session, const std::string &values);
   // Those that the person has agreed to with an earlier message of this sender aren't among them.
-  std::vector<std::string> Told;    // servers that would learn from its pictures who reads it, and when
-  std::vector<std::string> Clicked; // servers that get values of whoever clicks a link
-  std::vector<std::string> Answers; // to whom or where its links lead people who answer, or want no more
+  std::vector<std::string> Told;             // servers that would learn from its pictures who reads it, and when
+  std::map<std::string, std::string> ToldBy; // of these, the field "{Offer}" whose values bring the pictures
+  std::vector<std::string> Clicked;          // servers that get values of whoever clicks a link
+  std::vector<std::string> Answers;          // to whom or where its links lead people who answer, or want no more
 };
 
 /// When the person looks at such a message as one of its readers gets it: its pictures would tell strangers who that is.

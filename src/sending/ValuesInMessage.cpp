@@ -1,4 +1,5 @@
 #include "sending/ValuesInMessage.h"
+#include "data/ContentKind.h"
 #include "data/RowsWhere.h"
 #include "data/SentState.h"
 #include "message/CompiledReferences.h"
@@ -22,6 +23,8 @@ bool LeadsSomewhere(std::string_view value) {
 }
 
 bool BringsLinks(std::string_view value) {
+  const std::string text = value.find('&') == value.npos ? "" : DecodeEntities(value); // "http&#58;//"
+  if (!text.empty()) value = text;
   return std::ranges::any_of(std::array{"://", "www.", "href", "<img"},
                              [&](const char *sign) { return PosFromNoCase(sign, value) != value.npos; });
 }
@@ -61,17 +64,21 @@ TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &lis
                            }),
                  email);
   for (const int column : texts) {
-    if (IsMessageOfOthers(session.Campaign))
+    const ContentKind kind = list.GetFieldContent(column);
+    if (IsMessageOfOthers(session.Campaign) && IsFreeText(kind)) // else it is no HTML
       for (const TRow row : list.Rows())
         if (const std::string_view value = row.GetField(column); value.find('<') != value.npos)
           (GivenHtml += value) += '\n';
     const std::vector<TRow> brought = RowsWhere(
         list.Rows(), [&](const TRow &row) { return !IsSent(row, sent) && BringsLinks(row.GetField(column)); });
-    // Where most have one, it is the company's own column.
+    // Where most have one, it is the company's own column, unless it is one of names.
     const int filled = brought.empty() ? 0 : CountWhere(list.Rows(), [&](const TRow &row) {
       return !IsSent(row, sent) && !TrimView(row.GetField(column)).empty();
     });
-    if (static_cast<int>(brought.size()) * 2 <= filled) AddAddresses(WithLinks, brought, email);
+    const bool mayHaveLinks = IsFreeText(kind) || kind == ContentKind::Url || kind == ContentKind::Domain;
+    if (brought.empty() || (mayHaveLinks && static_cast<int>(brought.size()) * 2 > filled)) continue;
+    AddAddresses(WithLinks, brought, email);
+    FieldsWithLinks.push_back("{" + list.getFieldCaption(column) + "}");
   }
 }
 

@@ -11,7 +11,8 @@ struct TValuesInMessage {
   TValuesInMessage(const TSession &session, const TDataList &list);
   /// Their addresses.
   std::vector<std::string> WithoutAddress, WithLinks;
-  std::string GivenHtml; // what the list of somebody else brings
+  std::vector<std::string> FieldsWithLinks; // "{Name}", by which the latter bring them
+  std::string GivenHtml;                    // what the list of somebody else brings
 };
 
 /// The texts for some of the message whose conditions nobody in the list meets: a city is misspelt, say.

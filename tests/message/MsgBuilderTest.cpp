@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "engine/blocks/BlockDecode.h"
+#include "message/DataLines.h"
 #include "message/LinkPlaces.h"
 #include "message/ObjectCache.h"
 #include "message/TextOfHtml.h"
@@ -438,6 +439,7 @@ TEST(MsgBuilder, InAPageAValueIsTextUnlessItIsMarkupOnPurpose) {
   auto campaign = Campaign();
   campaign.HasHtml = campaign.EightBitBodies = true;
   campaign.Text = campaign.Html = "({Nom_0})";
+  campaign.Columns = {{"Email", ContentKind::Email}, {"Prénom", ContentKind::FirstName}, {"MD5"}, {"Nom_0"}};
   for (const auto &[value, html] :
        {std::pair<std::string, std::string>{"Miller <Ltd> & <Sons", "Miller &lt;Ltd> & &lt;Sons"},
         {"<b>new</b><br>", "<b>new</b><br>"},
@@ -461,6 +463,26 @@ TEST(MsgBuilder, InAPageAValueIsTextUnlessItIsMarkupOnPurpose) {
     const std::string message = Build(campaign, {"zoe@x.fr", "", "", value});
     EXPECT_THAT(message, HasSubstr("(" + value + ")")) << "the text version";
     EXPECT_THAT(message, HasSubstr("(" + html + ")"));
+  }
+}
+
+/// Whoever fills in a form may type a picture, which would tell him who reads the message.
+TEST(MsgBuilder, ANameHasNoMarkup) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Html = "({Prénom})";
+  const std::string name = "Dora <img src=\"http&#58;//spy.example/1.gif\"> &copy=1";
+  const std::string written = "Dora &lt;img src=\"http&#58;//spy.example/1.gif\"> ";
+  EXPECT_THAT(Build(campaign, {"zoe@x.fr", name}), HasSubstr("(" + written + "&amp;copy=1)"));
+
+  for (const SendMode mode : {SendMode::Relay, SendMode::Routing}) { // others fill it in
+    campaign.Mode = mode;
+    TMsgBuilder builder(campaign);
+    builder.Text();
+    std::string line;
+    const std::vector<std::string_view> fields{"zoe@x.fr", name};
+    TDataLines(builder.Campaign(), builder.Usage(), '\t').Getline({fields, 1}, line);
+    EXPECT_THAT(line, HasSubstr("Dora &lt;img src"));
   }
 }
 

@@ -391,6 +391,25 @@ TEST_F(Checklist, NamesPeopleWhoseValuesSpoilTheMessage) {
   EXPECT_EQ(named("{ref_some}", "%NOADDRESS%"), "c@example.org");
 }
 
+/// A bought list may tell its seller who opens the mails.
+TEST_F(Checklist, NamesWhoLearnsOfReadersByValuesOfTheList) {
+  std::string list = "Email\tName\tOffer\tLogo\tSame\r\n";
+  for (const std::string i : {"1", "2", "3"})
+    list += i + "@x.example\tDora <img src='http://name.example/" + i + "'>\tNew <img src='http&#58;//spy.example/" +
+            i + ".gif' width=1>\t<img src=//own.example/" + i + ">\t<img src='http://same.example/a.gif'>\r\n";
+  recipients.ImportText(list);
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "us@own.example"; });
+  session.Campaign.Content.SetSource("<p>Dear {Name}, {Offer} {Logo} {Same}</p>");
+  session.Campaign.Content.SetText("Dear {Name}, {Offer}");
+  const TChecklist checklist(session, recipients, true, {});
+  EXPECT_EQ(checklist.ReplaceText("%TOLD%"), "spy.example ({Offer})");
+  EXPECT_EQ(checklist.ReplaceText("%CLICKED%"), "");
+  EXPECT_EQ(checklist.ReplaceText("%BROUGHTBY%"), "{Name}");
+  EXPECT_TRUE(TChecklist::MustShow(session));
+  NoteAnswerAddresses(session);
+  EXPECT_FALSE(TChecklist::MustShow(session)) << "agreed to";
+}
+
 TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   session.Campaign.Content.SetSource("<img src='https://own.example/a.gif'><p>Hello</p>");
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));
