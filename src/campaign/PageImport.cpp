@@ -7,6 +7,7 @@
 #include "message/HtmlTokens.h"
 #include "message/PageForAll.h"
 #include "message/PhysicalUrl.h"
+#include "message/UnseenByStyles.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Folders.h"
@@ -161,64 +162,8 @@ bool IsSavedWith(const std::string &page, const std::string &file) {
 
 /// By what its own element says: in a few pixels or not at all.
 bool IsHidden(const THTMLITEM &item) {
-  const auto isTiny = [](std::string_view size) {
-    constexpr int64_t fewest = 4;
-    const size_t digits = std::min(size.find_first_not_of("0123456789"), size.size());
-    const int64_t number = converttoint(size.substr(0, digits), fewest);
-    const bool isLargeUnit = digits < size.size() && std::string_view("ercvi").find(size[digits]) != size.npos; // "1em"
-    return number == 0 || (number < fewest && !isLargeUnit);
-  };
-  if (isTiny(TrimView(item.StringbyName("width"))) || isTiny(TrimView(item.StringbyName("height")))) return true;
-  for (const std::string &rule : ParseTokens(LowerText(item.StringbyName("style")), ";")) {
-    const size_t colon = std::min(rule.find(':'), rule.size());
-    const std::string_view name = TrimView(std::string_view(rule).substr(0, colon));
-    const std::string_view value = TrimView(std::string_view(rule).substr(std::min(colon + 1, rule.size())));
-    if (IsOneOf(name, {"width", "height", "max-width", "max-height"}) && isTiny(value)) return true;
-    if (name == "opacity" && (value == "0" || value.starts_with("0.0"))) return true;
-    if (value.starts_with("none") && name == "display") return true;
-    if (value.starts_with("hidden") && name == "visibility") return true;
-  }
-  return false;
-}
-
-/// What the page shows of files that may be private: all beside it in a folder where things gather, and elsewhere what
-/// nobody would see in the message.
-std::vector<std::string> FilesBesideByChance(std::string_view html, const std::string &page) {
-  constexpr int64_t spacer = 1024; // bytes: nothing to hide
-  std::error_code error;
-  const std::string own = std::filesystem::canonical(page, error).string(), folder = FolderOf(page);
-  std::vector<std::string> files;
-  std::set<std::string> shown, hidden;
-  std::map<std::string, std::string> known; // a page may show one picture again and again, which is read for it
-  const auto fileOf = [&](const std::string &path) -> const std::string & {
-    const auto [each, isNew] = known.try_emplace(path);
-    if (isNew) each->second = ForeignFile(folder, path, CampaignPart::Included);
-    return each->second;
-  };
-  THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
-    ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
-      const auto path = PathOfReference(address);
-      const std::string file = path && !IsLink(place) ? fileOf(*path) : "";
-      if (file.empty()) return {};
-      if (shown.insert(file).second && !IsSavedWith(own, file)) files.push_back(file);
-      if (IsHidden(item) && FileSize(file) > spacer) hidden.insert(file);
-      return {};
-    });
-  });
-  if (!files.empty() && !IsGatheringFolder(folder, shown))
-    std::erase_if(files, [&](const std::string &file) { return !hidden.contains(file); });
-  return files;
-}
-
-/// None when the person leaves the import.
-std::optional<bool> MayTake(const std::vector<std::string> &files, TAsk &ask) {
-  if (files.empty()) return true;
-  std::string names; // all of them: one may be hidden behind the others
-  for (const std::string &file : files) names += (names.empty() ? "" : ", ") + ShownName(FileNameOf(file));
-  const TAct act = AskAct(ask, {.text = LocFormat("qsPageShowsFiles", names),
-                                .caption = Loc("qsImportHtmlCaption"),
-                                .acts = {"qsImportWithoutFiles", "qsImportTakeFiles"}}); // Enter takes none
-  return act ? std::optional(act == "qsImportTakeFiles") : std::nullopt;
+  return IsTinySize(TrimView(item.StringbyName("width"))) || IsTinySize(TrimView(item.StringbyName("height"))) ||
+         IsUnseen(item.StringbyName("style"), true);
 }
 
 /// Browsers save these beside the page, too. No mail runs or shows them, so nobody misses them.
@@ -259,6 +204,51 @@ bool MayBeFolder(std::string_view url) {
 
 } // namespace
 
+std::vector<std::string> FilesBesideByChance(std::string_view html, const std::string &page, std::string_view whole) {
+  constexpr int64_t spacer = 1024; // bytes: nothing to hide
+  std::error_code error;
+  const std::string own = std::filesystem::canonical(page, error).string(), folder = FolderOf(page);
+  std::vector<std::string> files;
+  std::set<std::string> shown, hidden;
+  std::map<std::string, std::string> known; // a page may show one picture again and again, which is read for it
+  const auto fileOf = [&](const std::string &path) -> const std::string & {
+    const auto [each, isNew] = known.try_emplace(path);
+    if (isNew) each->second = ForeignFile(folder, path, CampaignPart::Included);
+    return each->second;
+  };
+  const auto fileAt = [&](std::string_view address, AddressPlace place) {
+    const auto path = PathOfReference(address);
+    return path && !IsLink(place) ? fileOf(*path) : "";
+  };
+  THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+      const std::string file = fileAt(address, place);
+      if (file.empty()) return {};
+      if (shown.insert(file).second && !IsSavedWith(own, file)) files.push_back(file);
+      if (IsHidden(item) && FileSize(file) > spacer) hidden.insert(file);
+      return {};
+    });
+  });
+  if (!files.empty())
+    ChangeAddressesOf(whole, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+      if (const std::string file = fileAt(address, place); !file.empty()) shown.insert(file);
+      return {};
+    });
+  if (!files.empty() && !IsGatheringFolder(folder, shown))
+    std::erase_if(files, [&](const std::string &file) { return !hidden.contains(file); });
+  return files;
+}
+
+std::optional<bool> MayTakeFiles(const std::vector<std::string> &files, TAsk &ask) {
+  if (files.empty()) return true;
+  std::string names; // all of them: one may be hidden behind the others
+  for (const std::string &file : files) names += (names.empty() ? "" : ", ") + ShownName(FileNameOf(file));
+  const TAct act = AskAct(ask, {.text = LocFormat("qsPageShowsFiles", names),
+                                .caption = Loc("qsImportHtmlCaption"),
+                                .acts = {"qsImportWithoutFiles", "qsImportTakeFiles"}}); // Enter takes none
+  return act ? std::optional(act == "qsImportTakeFiles") : std::nullopt;
+}
+
 bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask,
                     const std::string &filesFrom, const std::function<bool()> &agrees) {
   if (const auto file = PathOfReference(url)) {
@@ -298,7 +288,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   if (path) {
     source = WithStylesInside(page.GetSource(), download, from);
     if (filesFrom.empty()) refused = FilesBesideByChance(source, *path);
-    const std::optional<bool> takesThem = MayTake(refused, ask);
+    const std::optional<bool> takesThem = MayTakeFiles(refused, ask);
     if (!takesThem) return false;
     if (*takesThem) refused.clear();
     source = WithFilesInCampaign(source, content.CampaignFolder, from, refused, leftOut);

@@ -10,6 +10,14 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
+
+/// What `html` shows of files that may be private: all beside its page in a folder where things gather, and elsewhere what nobody
+/// would see in the message. `whole`: the page, when that is a piece of it. Both have whole addresses.
+std::vector<std::string> FilesBesideByChance(std::string_view html, const std::string &page,
+                                             std::string_view whole = "");
+/// Asks about them. None when the person leaves.
+std::optional<bool> MayTakeFiles(const std::vector<std::string> &files, TAsk &ask);
 
 /// The content of an outside address, none when it can't be had; the network clients fill this in.
 using TDownload = std::function<std::optional<std::string>(const std::string &address)>;

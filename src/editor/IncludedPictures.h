@@ -1,8 +1,10 @@
 // Brings pictures into the campaign, whose message may only show what lies there.
 #pragma once
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class TIncludedPictures {
 public:
@@ -15,6 +17,10 @@ public:
 
   /// Makes pixels of a drawing, as PNG: many mail programs show no SVG. Empty when it can't.
   std::function<std::string(std::string_view drawing)> Draw;
+
+  /// Whether files come in that a page on the disk shows and that may be private; none when the person leaves. Nobody to ask:
+  /// they stay out.
+  std::function<std::optional<bool>(const std::vector<std::string> &files)> MayTake;
 
   /// A picture that came with a fragment from outside: "file:///..." or "data:...". Its new address, empty when it is no
   /// picture or can't be read. A picture of the same name stays beside it.

@@ -5,6 +5,7 @@
 #include "message/HtmlTokens.h"
 #include "message/PageForAll.h"
 #include "message/ReceivedMessage.h"
+#include "message/UnseenByStyles.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/StoredPaths.h"
@@ -32,9 +33,7 @@ bool IsDropped(std::string_view name) {
 bool IsHidden(std::string_view tag) {
   for (const THtmlAttribute &a : HtmlAttributes(tag)) {
     if (a.Name != "style") continue;
-    const std::string style = Replace(LowerText(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom)), " ", "");
-    for (const char *rule : {"display:none", "visibility:hidden", "mso-hide:all"})
-      if (style.find(rule) != style.npos) return true;
+    if (IsUnseen(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom), false)) return true;
   }
   return false;
 }

@@ -3,6 +3,7 @@
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cstdint>
 #include <optional>
 
 namespace {
@@ -35,6 +36,33 @@ std::string WithoutComments(std::string_view styles) {
 }
 
 } // namespace
+
+bool IsTinySize(std::string_view size) {
+  constexpr int64_t fewest = 4;
+  const size_t digits = std::min(size.find_first_not_of("0123456789"), size.size());
+  const int64_t number = converttoint(size.substr(0, digits), fewest);
+  const bool isLargeUnit = digits < size.size() && std::string_view("ercvi").find(size[digits]) != size.npos; // "1em"
+  return number == 0 || (number < fewest && !isLargeUnit);
+}
+
+bool IsUnseen(std::string_view style, bool isPicture) {
+  bool isTiny = false, isCut = isPicture, hasRoom = false;
+  for (const std::string &rule : ParseTokens(LowerText(style), ";")) {
+    const size_t colon = std::min(rule.find(':'), rule.size());
+    const std::string_view name = TrimView(std::string_view(rule).substr(0, colon));
+    const std::string_view value = TrimView(std::string_view(rule).substr(std::min(colon + 1, rule.size())));
+    const auto begins = [&](std::string_view beginning) { return value.starts_with(beginning); };
+    if ((name == "display" && begins("none")) || (name == "visibility" && begins("hidden")) ||
+        (name == "mso-hide" && begins("all")) ||
+        (name == "opacity" &&
+         (value == "0" || begins("0 ") || begins("0!") || begins("0%") || begins("0.0") || begins(".0"))))
+      return true;
+    isTiny |= IsOneOf(name, {"width", "height", "max-width", "max-height"}) && IsTinySize(value);
+    isCut |= name.starts_with("overflow") && (begins("hidden") || begins("clip"));
+    hasRoom |= !isPicture && name.starts_with("padding"); // pages keep the form of a film so
+  }
+  return isTiny && isCut && !hasRoom;
+}
 
 void TUnseenByStyles::Read(std::string_view styles) {
   if (PosFromNoCase("display", styles) == std::string_view::npos) return;

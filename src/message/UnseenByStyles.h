@@ -6,6 +6,11 @@
 #include <string_view>
 #include <tuple>
 
+/// A few pixels at most, as an attribute or a style says it.
+bool IsTinySize(std::string_view size);
+/// Its own style lets nobody see what is in an element, or a picture.
+bool IsUnseen(std::string_view style, bool isPicture);
+
 class TUnseenByStyles {
 public:
   /// What stands between "<style>" and "</style>".

@@ -33,6 +33,9 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
        "<a href=\"https://e.org/{City}?p={First name}&amp;q=%7B%22a%22:1%7D\">a</a>"},
       {"a<span style=\"Display: None\">b<span>c</span></span><img style=\"display:none\" src=\"https://e.org/b\">d",
        "ad"},
+      {"a<p style='opacity: 0'>b</p><p style='max-height:0;overflow:hidden'>c</p>d", "ad"},
+      {"<p style=\"height:0;padding-top:56%;overflow:hidden\">film</p>",
+       "<p style=\"height:0; padding-top:56%; overflow:hidden\">film</p>"},
       {"<img src=\"file:///etc/passwd\" alt=\"Fish &amp; chips\">", "Fish &amp; chips"},
       {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
       {"<img src=\"https://e.org/o\" width=1 height=\"1\"><img style=\"width: 1px; height:1px\" "

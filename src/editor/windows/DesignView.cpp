@@ -1,5 +1,6 @@
 #include "editor/windows/DesignView.h"
 #include "campaign/ForeignFiles.h"
+#include "campaign/PageImport.h"
 #include "editor/FontSizes.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/EditorCommands.h"
@@ -91,6 +92,7 @@ TIncludedPictures TDesignView::Pictures() const {
   pictures.OnTaken = OnPictureTaken;
   pictures.Lighten = LightenPicture;
   pictures.Draw = PixelsOfDrawing;
+  pictures.MayTake = [this](const std::vector<std::string> &files) { return MayTakeFiles(files, workspace_.Ask); };
   return pictures;
 }
 

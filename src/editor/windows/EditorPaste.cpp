@@ -2,6 +2,8 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/ForeignFiles.h"
+#include "campaign/PageImport.h"
 #include "editor/PastedHtml.h"
 #include "editor/windows/Editor.h"
 #include "message/HtmlReferences.h"
@@ -19,6 +21,8 @@
 #include <QSvgRenderer>
 #include <QUrl>
 #include <algorithm>
+#include <cstdint>
+#include <optional>
 
 namespace {
 
@@ -74,13 +78,38 @@ QUrl CopiedPage(const QMimeData &data) {
   return QUrl(address.remove(QChar(0)));
 }
 
-/// The pictures of a page that was opened from a disk lie beside it or further down.
-std::string PictureOfPage(const QUrl &page, const std::string &reference) {
-  if (!page.isLocalFile() || BeginsNoCase(reference, "data:")) return "";
-  const QUrl picture = page.resolved(QUrl(QString::fromStdString(reference)));
-  const std::string file = FileInside(FolderOf(page.toLocalFile().toStdString()), picture.toLocalFile().toStdString());
-  return file.empty() ? "" : FileUrl(file);
-}
+/// A page that was opened from a disk, whose pictures lie beside it or further down.
+class TPageOnDisk {
+public:
+  explicit TPageOnDisk(const QUrl &page) : page_(page), file_(page.toLocalFile().toStdString()) {}
+  explicit operator bool() const { return page_.isLocalFile(); }
+
+  std::string Picture(const std::string &reference) const {
+    const std::string path = PathOf(reference);
+    return path.empty() ? "" : ForeignFile(FolderOf(file_), path, CampaignPart::Included);
+  }
+  std::vector<std::string> FilesByChance(const std::string &html) const {
+    constexpr int64_t longest = 10 << 20; // bytes
+    const auto shownBy = [&](const std::string &piece) {
+      return CleanPastedHtml(piece,
+                             [&](const std::string &reference) {
+                               const std::string path = PathOf(reference);
+                               return path.empty() ? "" : FileUrl(path);
+                             })
+          .Html;
+    };
+    const bool isThere = FileExists(file_) && FileSize(file_) <= longest;
+    return FilesBesideByChance(shownBy(html), file_, isThere ? shownBy(DecodeMixed(ReadFile(file_))) : "");
+  }
+
+private:
+  std::string PathOf(const std::string &reference) const {
+    if (BeginsNoCase(reference, "data:")) return "";
+    return page_.resolved(QUrl(QString::fromStdString(reference))).toLocalFile().toStdString();
+  }
+  const QUrl page_;
+  const std::string file_;
+};
 
 } // namespace
 
@@ -147,10 +176,23 @@ std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const 
     const TCopiedPictures copies = CopiedPictures(data);
     TIncludedPictures own = pictures;
     own.Lighten = nullptr; // a message had them as they are
-    const QUrl page = CopiedPage(data);
-    const TPastedHtml pasted = CleanPastedHtml(data.html().toStdString(), [&](const std::string &reference) {
-      if (const std::string own = PictureOfPage(page, reference); !own.empty()) return pictures.Take(own);
+    const std::string html = data.html().toStdString();
+    const TPageOnDisk page(isOwn || !copies.isEmpty() ? QUrl() : CopiedPage(data));
+    const bool hasImage = data.hasImage();
+    std::vector<std::string> refused = page ? page.FilesByChance(html) : std::vector<std::string>();
+    const bool isAsked = !refused.empty() && !hasImage; // else the person has copied what he saw
+    if (isAsked && pictures.MayTake) {
+      const std::optional<bool> takesThem = pictures.MayTake(refused);
+      if (!takesThem) return {};
+      if (*takesThem) refused.clear();
+    }
+    const TPastedHtml pasted = CleanPastedHtml(html, [&](const std::string &reference) -> std::string {
       const auto path = PathOfReference(reference);
+      if (page && !BeginsNoCase(reference, "data:")) {
+        const std::string file = page.Picture(reference);
+        if (file.empty() && path && FileExists(*path)) leftOut.push_back(*path);
+        return file.empty() || std::ranges::find(refused, file) != refused.end() ? "" : pictures.Take(FileUrl(file));
+      }
       const auto copy = path ? copies.constFind(QString::fromStdString(*path)) : copies.constEnd();
       if (copy != copies.constEnd() && (!FileExists(*path) || ReadFile(*path) != copy->toStdString()))
         return own.TakeBytes(copy->toStdString(), ExtractFilenameNoExt(FileNameOf(*path)));
@@ -159,11 +201,12 @@ std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const 
       return taken;
     });
     // A picture copied alone may be named by an address that only its program knows.
-    const bool isInMemory = data.hasImage() && !isOwn && IsStillPictureOfWeb(pasted.Html);
+    const bool isInMemory = hasImage && !isOwn && IsStillPictureOfWeb(pasted.Html);
     if (!isInMemory && !TrimView(pasted.Html).empty()) {
       editor.InsertFragment(pasted.Html, pasted.Styles, isOwn);
       return leftOut;
     }
+    if (isAsked) return leftOut; // the clipboard may hold something else by now
   }
   std::string html = PicturesOfFiles(data, pictures);
   if (html.empty() && data.hasImage()) html = PictureOfMemory(data, pictures);

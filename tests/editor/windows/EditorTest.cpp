@@ -1825,9 +1825,11 @@ protected:
     GoTo("text", Behind);
     TIncludedPictures pictures(disk / "Spring/");
     pictures.Draw = PixelsOfDrawing;
+    pictures.MayTake = mayTake;
     PasteInto(editor, data, pictures, false);
     return Edited();
   }
+  std::function<std::optional<bool>(const std::vector<std::string> &files)> mayTake;
   TTemporaryFolder disk;
 };
 
@@ -1916,6 +1918,44 @@ TEST_F(Pasting, APageOnTheDiskBringsItsPictures) {
   copied.removeFormat("chromium/x-source-url");
   copied.setData("text/x-moz-url-priv", QByteArray(reinterpret_cast<const char *>(wide.utf16()), wide.size() * 2));
   EXPECT_THAT(Paste(copied), isTaken);
+}
+
+/// Whoever wrote the page guesses at the names of files.
+TEST_F(Pasting, WhatLiesBesideAPageByChanceIsAskedAbout) {
+  ForcePath(disk / "Downloads/");
+  QImage picture(40, 30, QImage::Format_RGB32);
+  picture.fill(Qt::red);
+  for (const char *file : {"passport.png", "logo.png", "salary.png"})
+    ASSERT_TRUE(picture.save(QString::fromStdString(disk / "Downloads/" + file)));
+  const std::string html = "<p>news<img src=\"logo.png\"><img src=\"passport.png\" width=3 height=3></p>"
+                           "<p style=\"opacity:0\"><img src=\"salary.png\"></p>"
+                           "<div style=\"height: 0; overflow: hidden\"><img src=\"salary.png\"></div>";
+  QMimeData copied;
+  copied.setHtml(QString::fromStdString(html));
+  copied.setData("chromium/x-source-url", QByteArray::fromStdString(FileUrl(disk / "Downloads/news.html")));
+  EXPECT_THAT(Paste(copied), testing::AllOf(testing::HasSubstr("news"), testing::Not(testing::HasSubstr("<img"))));
+  EXPECT_THAT(GetFiles(disk / "Spring/Html/Included/", "*"), testing::IsEmpty());
+
+  std::vector<std::string> asked;
+  std::optional<bool> answer;
+  mayTake = [&](const std::vector<std::string> &files) {
+    for (const std::string &file : files) asked.push_back(FileNameOf(file));
+    return answer;
+  };
+  EXPECT_THAT(Paste(copied), testing::Not(testing::HasSubstr("news"))) << "the person leaves";
+  EXPECT_THAT(asked, testing::ElementsAre("logo.png", "passport.png"));
+  answer = true;
+  EXPECT_THAT(Paste(copied), testing::AllOf(testing::HasSubstr("logo.png"), testing::HasSubstr("passport.png"),
+                                            testing::Not(testing::HasSubstr("salary"))));
+
+  asked.clear();
+  DeleteFile(disk / "Downloads/salary.png");
+  DeleteFile(disk / "Downloads/passport.png");
+  ASSERT_TRUE(picture.save(QString::fromStdString(disk / "Downloads/other.png")));
+  WriteFile(disk / "Downloads/news.html", "<img src=logo.png><img src=other.png>");
+  copied.setHtml("<img src=\"logo.png\">");
+  EXPECT_THAT(Paste(copied), testing::HasSubstr("logo"));
+  EXPECT_THAT(asked, testing::IsEmpty()) << "all in the folder is the page's";
 }
 
 TEST_F(TEditorTest, BesideACentredTableIsTheLineThere) {
