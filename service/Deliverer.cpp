@@ -381,20 +381,21 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   }
   const int64_t since = std::time(nullptr) - pass.session.Start;
   const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
+  const std::string reply =
+      WordsOf(delivery.Reply); // behind advice when the connection has ended on this person's turn
   if (answer.IsAboutAll() && since <= longestLimit) { // enough messages for today, say: that may go on for days
-    problem_ = delivery.Reply;
+    problem_ = reply;
     // So may a refusal be, where others have just been reached.
     const std::string domain = EmailDomain(delivery.Address);
     const bool mayBeOfProvider = answer.IsLater() || std::ranges::any_of(pass.reached, [&](const std::string &other) {
                                    return other != domain;
                                  });
     if (mayBeOfProvider) ++pass.limited[domain];
-    if (mayBeOfProvider ? ++pass.limits == mostLimits : ++pass.failures == mostFailures)
-      throw ESpamError(delivery.Reply);
+    if (mayBeOfProvider ? ++pass.limits == mostLimits : ++pass.failures == mostFailures) throw ESpamError(reply);
     return;
   }
   pass.failures = pass.limits = 0;
   if (delivery.State == DeliveryState::Refused || since > longestTry)
-    pass.refusals.push_back({number, delivery.Address, delivery.Reply, answer.IsAboutAll()});
-  else problem_ = delivery.Reply; // nobody waits for the others
+    pass.refusals.push_back({number, delivery.Address, reply, answer.IsAboutAll()});
+  else problem_ = reply; // nobody waits for the others
 }

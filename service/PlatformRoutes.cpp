@@ -75,7 +75,8 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
       fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nutc={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id,
                   state, DateOf(time), EncodeDateISO8601(TDateTime::FromUnixTime(time * 1000), true),
                   session.Recipients, session.Bounced, percent);
-  if (!hasEnded && !isAsking && !session.Problem.empty()) text += "problem=" + TrimCtrlChars(session.Problem) + "\r\n";
+  if (!hasEnded && !isAsking && !session.Problem.empty())
+    text += "problem=" + TrimCtrlChars(Replace(session.Problem, "\r\n", " ")) + "\r\n";
   if (waits && session.AwaitsOthers && !life.Awaited.empty()) text += "awaited=" + NamesOfAwaited(life) + "\r\n";
   if (waits || isAsking) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);

@@ -59,7 +59,8 @@ TEST_F(SessionTexts, StatesAndRefusals) {
   session.Percent = 40;
   EXPECT_EQ(SessionText(session, causes, true).Percent, 40);
   session.Problem = "535 5.7.8 failed";
-  EXPECT_EQ(SessionText(session, causes, true).State, "40% sent. Waits for the mail server: 535 5.7.8 failed");
+  EXPECT_EQ(SessionText(session, causes, true).State,
+            "40% sent. Waits for the mail server and tries again by itself: 535 5.7.8 failed");
   session.Problem.clear();
   session.Percent = 100;
   EXPECT_EQ(SessionText(session, causes, true).State, "Sending has ended");

@@ -625,6 +625,18 @@ TEST_F(Platform, ASessionThatCantGoOnSaysWhy) {
   EXPECT_EQ(problemAfterwards, "") << "it goes on";
 }
 
+TEST_F(Platform, AServerThatHangsUpIsQuotedWithoutAdviceForWhoeverSendsByHimself) {
+  mails.OnRecipient = [&](const std::string &address) {
+    return address == "b@x.example" ? "421 4.7.0 too many, closing" : "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 400 && Numbers(id).ReadString(id, "problem").empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(Numbers(id).ReadString(id, "problem"), "421 4.7.0 too many, closing");
+}
+
 TEST_F(Platform, WhoDoesntExistIsNoReasonToWait) {
   std::atomic<bool> isFull = true;
   mails.OnRecipient = [&](const std::string &address) {
