@@ -1,14 +1,8 @@
 #include "sending/ListsOfRun.h"
+#include "sending/smtp/TimeSinceStart.h"
 #include <condition_variable>
-#include <ctime>
 #include <mutex>
 #include <thread>
-
-std::chrono::nanoseconds TimeSinceStart() {
-  timespec now{};
-  clock_gettime(CLOCK_BOOTTIME, &now);
-  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
 
 struct TListsOfRun::TReading {
   std::mutex Mutex;

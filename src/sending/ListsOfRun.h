@@ -10,9 +10,6 @@
 #include <functional>
 #include <memory>
 
-/// Of the machine: a clock that goes on while it sleeps, and that nobody sets.
-std::chrono::nanoseconds TimeSinceStart();
-
 class TListsOfRun {
 public:
   /// Null when they can't be read: then those from before hold. It owns all that it uses, since a reading that takes long

@@ -9,6 +9,7 @@
 #include "message/MsgBuilder.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/smtp/ServerAnswer.h"
+#include "sending/smtp/TimeSinceStart.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"

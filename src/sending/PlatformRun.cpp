@@ -9,6 +9,7 @@
 #include "sending/DoubtfulPeople.h"
 #include "sending/ListsOfRun.h"
 #include "sending/RecipientWalk.h"
+#include "sending/smtp/TimeSinceStart.h"
 #include "shared/DebugStore.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"

@@ -1,4 +1,5 @@
 #include "sending/smtp/LineSocket.h"
+#include "sending/smtp/TimeSinceStart.h"
 #include "shared/Loc.h"
 #include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
@@ -243,10 +244,11 @@ void TLineSocket::WaitUntilTaken(std::chrono::milliseconds quiet) {
 
 void TLineSocket::Pause(std::chrono::milliseconds time) {
   pollfd waiting{wakeUp_, POLLIN, 0};
-  for (const auto end = TClock::now() + time; !interrupted_;) {
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - TClock::now()).count();
+  constexpr long long second = 1000; // poll waits on where it was when the machine has slept
+  for (const auto end = TimeSinceStart() + time; !interrupted_;) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - TimeSinceStart()).count();
     if (left <= 0) return;
-    poll(&waiting, 1, static_cast<int>(std::min<long long>(left, INT_MAX)));
+    poll(&waiting, 1, static_cast<int>(std::min<long long>(left, second)));
   }
   throw ESocketError(SystemErrorText(ECANCELED));
 }
