@@ -2,13 +2,16 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "data/TabFields.h"
 #include "deliverability/ListsOfSender.h"
 #include "deliverability/OutlookStore.h"
+#include "deliverability/bounces/AnswerCause.h"
 #include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
+#include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RoutingBounces.h"
@@ -650,11 +653,42 @@ void UpdateCountUnicsNPAI(TJob &job, const TBouncesRequest &request, int added) 
   RequestHttp(params, request.Silent.get());
 }
 
+/// Whom another collection has listed by now stays so until his bounce passes. The platform goes on naming the others, who are as
+/// if somebody had taken them off the list.
+void TakeOutUndelivered(const TBouncesRequest &request, std::vector<std::string> &lines, TBouncesResults &results) {
+  const std::string path = request.BlacklistsFolder + ListName::Bounces;
+  std::map<std::string, std::string, std::less<>> listed; // the latest day of each
+  const auto note = [&](std::string_view address, std::string_view source, std::string_view day) {
+    if (source != request.Routing.CampaignId) return;
+    std::string &latest = listed[LowerText(TrimView(address))];
+    latest = std::max(latest, std::string(day));
+  };
+  TDataList bounces;
+  LoadList(bounces, path);
+  const TBounceColumns columns(bounces);
+  for (const TRow row : bounces.Rows())
+    note(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
+  ForEachEarlierRow(path, [&](const TEarlierRow &row) { note(row.Address, row.Source, row.Date); });
+  std::erase_if(lines, [&](const std::string &line) {
+    const std::string address = Trim(FieldOfLine(line, 0));
+    const auto known = listed.find(LowerText(address));
+    const bool isBounce = SaysNobodyIsThere(TrimView(FieldOfLine(line, 1))) ||
+                          (known != listed.end() && known->second >= DayOfBounce(line));
+    (isBounce ? results.Missing : results.Undelivered).push_back(address);
+    return !isBounce;
+  });
+  KeepRemoved(path, results.Undelivered);
+}
+
 void CollectRouting(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {
-  const std::vector<std::string> lines = AskRoutingServers(job, request, results);
+  std::vector<std::string> lines = AskRoutingServers(job, request, results);
+  results.Examined = static_cast<int>(lines.size());
+  if (request.Routing.OnlyMissing) {
+    if (!results.Error.empty()) return; // it is asked again
+    TakeOutUndelivered(request, lines, results);
+  }
   const bool replaces = !request.Keep && results.Error.empty();
   if (lines.empty() && !replaces) return;
-  results.Examined = static_cast<int>(lines.size());
   results.Found = AddBounceToList(request.BlacklistsFolder, lines, request.Routing.CampaignId,
                                   replaces ? ReplacedBounces::Routing : ReplacedBounces::None);
   if (!lines.empty()) UpdateCountUnicsNPAI(job, request, results.Found);

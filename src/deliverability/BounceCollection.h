@@ -23,9 +23,11 @@ struct TBouncesResults {
   std::set<std::string> Unsubscribed = {};   // who asked by mail; people see who it is
   std::set<std::string> UnsubscribedIn = {}; // the names of the blacklists that hold them now
   int Complaints = 0;                        // new ones that mails told of
-  int Unproven = 0;       // bounces that quote nothing of this person's, and wait for a collection that can ask
-  int Unread = 0;         // older mails for which a start of the program had no time
-  std::string Error = {}; // empty when all went well
+  int Unproven = 0; // bounces that quote nothing of this person's, and wait for a collection that can ask
+  int Unread = 0;   // older mails for which a start of the program had no time
+  std::vector<std::string> Missing = {},
+                           Undelivered = {}; // of Routing.OnlyMissing: who is among the bounces, and the others
+  std::string Error = {};                    // empty when all went well
 };
 
 struct TBounceMailbox {
@@ -51,6 +53,8 @@ struct TBouncesRequest {
     std::vector<std::string> Servers = {}; // "host:port"
     std::string CampaignId = {}, Ids = {}; // the campaign and its routing ids, separated by ";"
     std::string CampaignFolder = {};
+    /// A session isn't over for the campaign: the others may have its message another time, and become no bounces.
+    bool OnlyMissing = false;
   } Routing = {};
 
   TIsRecipient IsRecipient = {}; // asked on workers

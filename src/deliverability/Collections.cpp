@@ -5,6 +5,8 @@
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/ProxyAuthenticate.h"
+#include "online/SilentServers.h"
+#include "routing/SessionPeople.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <mutex>
@@ -64,6 +66,12 @@ bool TCollections::UpdateBounces(TBouncesRequest request, TCallbacks callbacks) 
   return true;
 }
 
+TJobHandle TCollections::CollectSession(const std::string &id, TCallbacks callbacks) const {
+  TBouncesRequest request = RoutingRequestOf(session_.Campaign.Preferences.CampaignId, id, session_.Campaign.Folder);
+  request.Silent = std::make_shared<TSilentServers>();
+  return DownloadBounces(session_.Jobs, std::move(request), std::move(callbacks));
+}
+
 void TCollections::KeepRoutingIds() const {
   const std::string &data = session_.Folders.ApplicationData();
   const TCampaignPreferences &campaign = session_.Campaign.Preferences;
@@ -113,7 +121,8 @@ TBouncesRequest TCollections::RoutingRequestOf(const std::string &campaignId, co
   request.Routing = {.Servers = ParseTokens(overridden ? cheats_.RoutPolling : session_.Account.RoutServers, "|\r\n"),
                      .CampaignId = campaignId,
                      .Ids = ids,
-                     .CampaignFolder = campaignFolder};
+                     .CampaignFolder = campaignFolder,
+                     .OnlyMissing = TSessionPeople::AreAny(campaignFolder)};
   Complete(request, session_, tracking_);
   return request;
 }

@@ -26,6 +26,8 @@ public:
   /// which the person is told.
   bool UpdateBounces(TBouncesRequest request, TCallbacks callbacks);
   bool UpdateAbuses(TCallbacks callbacks);
+  /// Whom the platform couldn't reach in a session of the open campaign that has just ended. Asks the person nothing.
+  [[nodiscard]] TJobHandle CollectSession(const std::string &id, TCallbacks callbacks) const;
   /// Complaints name sessions of the routing platform: notes which campaign those of the open one belong to.
   void KeepRoutingIds() const;
   /// Of the open campaign; none when the routing platform didn't send it or can't be reached, which is told.

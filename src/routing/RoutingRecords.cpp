@@ -36,6 +36,7 @@ void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) 
          .Percent = number("percent", 0),
          .Reason = number("reason", missing.Reason),
          .LeftOut = number("leftout", 0),
+         .Undelivered = number("undelivered", 0),
          .Npai = finished.ReadString(id, "npai").empty() ? std::nullopt : std::optional(number("npai", 0))});
   }
   finished_.Stored = finished_.Items;
@@ -78,6 +79,7 @@ void TRoutingRecords::SaveFinishedRoutingIds(const std::string &campaignFolder) 
     text += "[" + session.Id + "]\r\nstate=" + std::to_string(session.State) + "\r\ndate=" + session.Date +
             "\r\nrecipients_no=" + std::to_string(session.Recipients) +
             "\r\nnpai=" + (session.Npai ? std::to_string(*session.Npai) : "") +
+            (session.Undelivered ? "\r\nundelivered=" + std::to_string(session.Undelivered) : "") +
             "\r\npercent=" + std::to_string(session.Percent) + "\r\nreason=" + std::to_string(session.Reason) +
             (session.LeftOut ? "\r\nleftout=" + std::to_string(session.LeftOut) : "") + "\r\nauthID=" + session.AuthId +
             "\r\n\r\n";

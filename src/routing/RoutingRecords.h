@@ -6,6 +6,7 @@
 //     date=25/12/2026 10:00
 //     recipients_no=1000
 //     npai=3              recipients who couldn't be reached
+//     undelivered=1         of them who may have it another time; none without it
 //     percent=100
 //     leftout=2           who had been blocked or deleted by then; none without it
 //     reason=6            of a stopped session
@@ -38,7 +39,7 @@ enum class RoutingState : int {
 
 struct TFinishedRoutingID {
   std::string Id, Date, AuthId;
-  int State = 3, Recipients = 0, Percent = 0, Reason = 6, LeftOut = 0;
+  int State = 3, Recipients = 0, Percent = 0, Reason = 6, LeftOut = 0, Undelivered = 0;
   std::optional<int> Npai = {}; // none when the platform had forgotten it
   bool operator==(const TFinishedRoutingID &) const = default;
 };

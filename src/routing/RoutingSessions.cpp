@@ -17,11 +17,12 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <array>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
 
-constexpr int refreshInterval = 60'000, beginningInterval = 5000, soon = 50, second = 1000; // milliseconds
+constexpr int refreshInterval = 60'000, soonInterval = 5000, soon = 50, second = 1000; // milliseconds
 constexpr const char *dateFormat = "dd/mm/yyyy hh:nn";
 constexpr size_t mostIds = 10;                                // in one question
 constexpr int cancelledByUser = 5, interrupted = 8, lost = 9; // among the reasons
@@ -92,6 +93,7 @@ void TRoutingSessions::LoadCampaign() {
   finding_.Drop();
   resolving_.Drop();
   withdrawing_.Drop();
+  refused_.clear();
   pending_ = 0;
   items_.clear();
   leftOut_.clear();
@@ -114,8 +116,8 @@ const TRoutingSession *TRoutingSessions::Find(std::string_view id) const {
 const TRoutingSession *TRoutingSessions::UnderWay() const {
   const std::vector<std::string> tests = ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";");
   const auto found = std::ranges::find_if(items_, [&](const TRoutingSession &item) {
-    const bool isOver = item.State == RoutingState::Stopped ||
-                        (item.State == RoutingState::Sending && item.Percent >= 100) || records_.IsFinishedID(item.Id);
+    const bool isOver = item.State == RoutingState::Stopped || records_.IsFinishedID(item.Id) ||
+                        (item.State == RoutingState::Sending && item.Percent >= 100 && !HasRefused(item));
     return !isOver && !Contains(tests, item.Id);
   });
   return found == items_.end() ? nullptr : &*found;
@@ -136,8 +138,12 @@ int TRoutingSessions::UnreachedPeople() const {
   int people = 0;
   const std::vector<std::string> tests = ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";");
   for (const TRoutingSession &item : items_)
-    if (!Contains(tests, item.Id)) people += item.Npai.value_or(0);
+    if (!Contains(tests, item.Id)) people += item.Npai.value_or(0) - item.Undelivered;
   return people;
+}
+
+bool TRoutingSessions::OwesAnswer() const {
+  return session_.Campaign.IsOpen() && TSessionPeople::AreAny(session_.Campaign.Folder);
 }
 
 std::vector<std::string> TRoutingSessions::Ids() const {
@@ -154,17 +160,13 @@ std::vector<std::string> TRoutingSessions::Servers() const {
 void TRoutingSessions::SetShown(bool shown) {
   if (shown == isShown_) return;
   isShown_ = shown;
-  if (!shown) {
-    refresh_.stop();
-    clock_.stop();
-    return;
-  }
+  if (!shown) return clock_.stop();
   clock_.start(second);
   Refresh();
 }
 
 void TRoutingSessions::Refresh() {
-  if (isShown_) Ask();
+  if (isShown_ || OwesAnswer()) Ask();
 }
 
 void TRoutingSessions::Ask() {
@@ -238,9 +240,11 @@ void TRoutingSessions::EndRound() {
         IsElsewhere(id) ? beSilent(id) : Try([&, &id = id, &since = since] { Lose(id, since); });
   }
   emit Changed();
-  const bool isBeginning =
-      std::ranges::any_of(items_, [](const TRoutingSession &item) { return item.State == RoutingState::Waiting; });
-  if (isShown_) refresh_.start(isBeginning ? beginningInterval : refreshInterval);
+  const bool isSoon = std::ranges::any_of(items_, [this](const TRoutingSession &item) { // it begins, or ends
+    return item.State == RoutingState::Waiting ||
+           (item.State == RoutingState::Sending && item.Percent >= 100 && HasRefused(item));
+  });
+  if (isShown_ || OwesAnswer()) refresh_.start(isShown_ && isSoon ? soonInterval : refreshInterval);
 }
 
 /// The platform that has it may still deliver it, and isn't the one that we ask now.
@@ -329,7 +333,8 @@ void TRoutingSessions::TakeFinished(const TFinishedRoutingID &record) {
        .Npai = record.Npai,
        .Percent = record.Percent,
        .Reason = record.Reason,
-       .LeftOut = record.LeftOut});
+       .LeftOut = record.LeftOut,
+       .Undelivered = record.Undelivered});
 }
 
 void TRoutingSessions::Take(const std::string &id, const std::string &server, const TIni &answer) {
@@ -372,8 +377,42 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   if (!Follow(session, leftOut == known ? std::vector<std::string>() : people)) return;
   if (session.State == RoutingState::Sending) known = leftOut;
   if (!EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
-  Finish(session, StringToList(answer.ReadString(id, "indoubt"), ' '));
+  const std::vector<std::string> doubtful = StringToList(answer.ReadString(id, "indoubt"), ' ');
+  if (FindRefused && HasRefused(session)) {
+    if (TJobHandle &finding = refused_[id]; !finding.Running())
+      finding = FindRefused(id, [=, this](const std::optional<TRefused> &refused) {
+        if (refused) Try([&] { TakeRefused(session, *refused, doubtful); }); // else the next answer comes back to it
+      });
+    return SaveTold(wasDirty);
+  }
+  Finish(session, doubtful);
   SaveTold(wasDirty);
+}
+
+/// They still count as reached.
+bool TRoutingSessions::HasRefused(const TRoutingSession &session) const {
+  return session.Npai.value_or(0) > 0 && IsRoutingId(session.Id) &&
+         TSessionPeople(session_.Campaign.Folder, session.Id).Exist();
+}
+
+void TRoutingSessions::TakeRefused(TRoutingSession session, const TRefused &refused,
+                                   const std::vector<std::string> &doubtful) {
+  if (session_.Flags.GetAppFlag(AppFlag::Sending) || IsListInUse() || records_.IsFinishedID(session.Id)) return;
+  const bool wasDirty = session_.Campaign.IsDirty();
+  // Of several people with one address somebody may have got it. Who isn't there any more has been freed.
+  std::unordered_map<std::string, int> people;
+  for (const std::string &address : TSessionPeople(session_.Campaign.Folder, session.Id).Read())
+    ++people[LowerText(address)];
+  std::vector<std::string> undelivered = refused.Undelivered;
+  std::erase_if(undelivered, [&](const std::string &address) { return people[LowerText(address)] != 1; });
+  if (!FreeOf(session.Id, undelivered, "qsErrorResult")) return;
+  session.Undelivered = static_cast<int>(undelivered.size());
+  if (const int missing = static_cast<int>(refused.Missing.size()); missing > 0)
+    WriteHistory(session.Id, LocFormat("qsReturnedResult", missing), refused.Missing);
+  Finish(session, doubtful);
+  SaveTold(wasDirty);
+  if (!refused.Missing.empty()) emit PeopleMissing();
+  emit Changed();
 }
 
 /// Nobody asks for it any more. `doubtful`: people who may not have got it; those of an interrupted one all may.
@@ -390,6 +429,7 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
                         .Percent = session.Percent.value_or(0),
                         .Reason = session.Reason.value_or(missing.Reason),
                         .LeftOut = session.LeftOut,
+                        .Undelivered = session.Undelivered,
                         .Npai = session.Npai});
   records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
   if (const TFinishedRoutingID *record = records_.IsFinishedID(id)) TakeFinished(*record); // a colleague's may be older
@@ -448,6 +488,16 @@ bool TRoutingSessions::Free(const std::vector<std::string> &people) {
   const TFlagged saving(session_.Flags, AppFlag::Saving);
   if (!recipients_.FreePeople(people)) return false;
   if (session_.Campaign.ReachedCount() == 0) session_.Campaign.ChangePreferences(ForgetFirstSending);
+  return true;
+}
+
+/// People of a session who didn't get it.
+bool TRoutingSessions::FreeOf(const std::string &id, const std::vector<std::string> &people, const char *why) {
+  if (people.empty()) return true;
+  if (!Free(people)) return false;
+  TSessionPeople(session_.Campaign.Folder, id).Remove(people);
+  CountSent(-static_cast<int>(people.size()));
+  WriteHistory(id, LocFormat(why, static_cast<int>(people.size())), people);
   return true;
 }
 
@@ -558,6 +608,7 @@ void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bo
     if (isTest) settings.Routing.TestIds = CleanUpRoutIDs(settings.Routing.TestIds + ";" + id);
     settings.Routing.LastIdDate = InterfaceDateTime(TDateTime::Now());
   });
+  if (!refresh_.isActive()) refresh_.start(refreshInterval); // nobody may look when it ends
   if (!scheduled) return;
   records_.AddDelayedRoutingID(id, scheduled, TDateTime::Now(), message);
   SaveDelayed();
@@ -659,12 +710,7 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id, const std::vector<std:
     std::erase_if(addresses, [&](const std::string &address) { return !leftOut.contains(address); });
     if (!addresses.empty()) {
       const bool wasDirty = session_.Campaign.IsDirty();
-      if (!Free(addresses)) return;
-      people.Remove(addresses);
-      CountSent(-static_cast<int>(addresses.size()));
-      WriteHistory(
-          id, LocFormat(people.AreStopped() ? "qsStoppedResult" : "qsListedResult", static_cast<int>(addresses.size())),
-          addresses);
+      if (!FreeOf(id, addresses, people.AreStopped() ? "qsStoppedResult" : "qsListedResult")) return;
       SaveTold(wasDirty);
       emit PeopleFreed(id, static_cast<int>(addresses.size()));
       emit Changed();

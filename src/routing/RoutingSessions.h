@@ -1,6 +1,6 @@
 // The open campaign's sessions at the routing platform: what a page shows of them, and what follows from it. The platform's
-// servers are asked each minute, more often while a session is about to begin, only while somebody looks (SetShown), and
-// never for a session that has ended.
+// servers are asked each minute, more often while a session is about to begin or to end, only while somebody looks (SetShown) or
+// the campaign waits for the end of one, and never for a session that has ended.
 //
 // What an answer changes in the campaign happens here: a session that begins to leave can't be taken back any more, one
 // that was stopped frees its people, one that has ended is written down.
@@ -41,6 +41,7 @@ struct TRoutingSession {
   std::string Problem = {};      // why it doesn't leave, or go on
   std::string Awaited = {};      // whose computers must first tell the restored platform who has said no
   int LeftOut = 0;               // people whom it hasn't reached, as they had been blocked or deleted by then
+  int Undelivered = 0;           // of Npai, who may have the message another time
   bool MayStop = false;          // it is known here to whom it is still being sent
 
   /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether
@@ -81,8 +82,19 @@ public:
   /// Asks the person, then cancels it, or what is left of it once it has begun. It stays so when the platform is restored from
   /// an earlier backup.
   void Cancel(const std::string &id);
-  /// How many people the platform couldn't reach, as far as it has told. Tests don't count.
+  /// How many people the platform couldn't reach, as far as it has told, without those who may have the message another time.
+  /// Tests don't count.
   int UnreachedPeople() const;
+  /// The platform has still to tell how a session has ended, or whom it couldn't reach.
+  bool OwesAnswer() const;
+
+  /// Whom the platform couldn't reach in a session: people who are among the bounces by now, and the others.
+  struct TRefused {
+    std::vector<std::string> Missing, Undelivered;
+  };
+  using TOnRefused = std::function<void(const std::optional<TRefused> &refused)>;
+  /// Finds them in the background; none when the platform doesn't tell. Given by the workspace.
+  std::function<TJobHandle(const std::string &id, TOnRefused then)> FindRefused;
 
   // For a send
   /// The platform that takes campaigns; none while the account service hasn't named it.
@@ -125,6 +137,8 @@ signals:
   void Lost(TDateTime planned, const std::vector<std::string> &people);
   /// The platform has left out so many people of a session.
   void PeopleFreed(const std::string &id, int people);
+  /// The bounces have people of a session whom the platform couldn't reach.
+  void PeopleMissing();
   /// Anything of Items or IsModerated.
   void Changed();
   /// Once a second while scheduled sessions are shown: their time left.
@@ -141,10 +155,13 @@ private:
   void Take(const std::string &id, const std::string &server, const TIni &answer);
   void TakeFinished(const TFinishedRoutingID &record);
   void Finish(const TRoutingSession &session, std::vector<std::string> doubtful);
+  bool HasRefused(const TRoutingSession &session) const;
+  void TakeRefused(TRoutingSession session, const TRefused &refused, const std::vector<std::string> &doubtful);
   void Put(TRoutingSession session);
   bool Follow(const TRoutingSession &session, const std::vector<std::string> &leftOut = {});
   bool IsListInUse() const;
   bool Free(const std::vector<std::string> &people);
+  bool FreeOf(const std::string &id, const std::vector<std::string> &people, const char *why);
   void SaveTold(bool wasDirty);
   void Confirm(const TSessionPeople &people);
   void CountSent(int more);
@@ -183,4 +200,5 @@ private:
   QTimer refresh_, clock_;
   TDateTime clockTime_; // when it has last ticked
   TJobHandle finding_, resolving_, withdrawing_, statistics_;
+  std::map<std::string, TJobHandle> refused_; // by session
 };

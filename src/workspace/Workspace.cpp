@@ -179,6 +179,14 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
   AddFileSources(Sources, Ask);
   AddContactSources(Sources, Ask, {.WindowsContacts = GetSysFolder(ShellFolder::Home) + "Contacts/"});
   QObject::connect(&Campaign, &TCampaign::Opened, &RoutingSessions, [this] { Collections.KeepRoutingIds(); });
+  RoutingSessions.FindRefused = [this](const std::string &id, TRoutingSessions::TOnRefused then) {
+    return Collections.CollectSession(
+        id, {.OnEnd = [then = std::move(then)](TBouncesResults &results) {
+          if (!results.Error.empty()) return then({});
+          then(TRoutingSessions::TRefused{std::move(results.Missing), std::move(results.Undelivered)});
+        }});
+  };
+  QObject::connect(&RoutingSessions, &TRoutingSessions::PeopleMissing, &Blacklists, [this] { Blacklists.ShowFates(); });
   TUnsavedWork &unsaved = Campaigns.Unsaved();
   QObject::connect(&Recipients, &TRecipients::DestFileChanged, &unsaved, &TUnsavedWork::Keep);
   QObject::connect(&Contents, &TConditionalContents::Changed, &unsaved, &TUnsavedWork::KeepSoon);

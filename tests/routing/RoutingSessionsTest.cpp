@@ -318,6 +318,43 @@ TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAs
   EXPECT_EQ(sessions.Find("1-8")->LeftOut, 2);
 }
 
+TEST_F(RoutingSessions, OneHasEndedWhenThePlatformHasSaidWhomItCouldntReach) {
+  Open("1-8");
+  Reach({0, 1, 2});
+  session.Campaign.History.Nodes = {{0, "Session 1-8"}};
+  const TSessionPeople people(Folder(), "1-8");
+  people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example", "C@x.example"});
+  people.Confirm();
+  TRoutingSessions::TOnRefused tell;
+  sessions.FindRefused = [&](const std::string &id, TRoutingSessions::TOnRefused then) {
+    EXPECT_EQ(id, "1-8");
+    tell = std::move(then);
+    return TJobHandle();
+  };
+  answer = "[1-8]\r\nstate=1\r\npercent=100\r\nrecipients_no=4\r\nnpai=3\r\nfinished=true\r\n";
+  Ask();
+  ASSERT_TRUE(tell);
+  tell({});
+  EXPECT_TRUE(sessions.OwesAnswer());
+  ASSERT_NE(sessions.UnderWay(), nullptr) << "nobody says that all have the message";
+  sessions.SetShown(false);
+  tell = {};
+  sessions.Refresh(); // also while nobody looks
+  ASSERT_TRUE(WaitUntil([&] { return static_cast<bool>(tell); }));
+  const TRoutingSessions::TRefused refused{{"a@x.example"}, {"b@x.example", "c@x.example"}};
+  tell(refused);
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "", "1")) << "of two people at one address somebody may have it";
+  EXPECT_EQ(session.Campaign.History.ToText(), "Session 1-8\r\n" + LocFormat("qsErrorResult", 1) +
+                                                   "\r\n\tb@x.example\r\n" + LocFormat("qsReturnedResult", 1) +
+                                                   "\r\n\ta@x.example\r\n");
+  EXPECT_EQ(sessions.UnderWay(), nullptr);
+  EXPECT_FALSE(sessions.OwesAnswer());
+  EXPECT_EQ(sessions.UnreachedPeople(), 2);
+  Reach({1}); // by another session
+  tell(refused);
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "1"));
+}
+
 /// The program ended when the platform had just taken the campaign, and wrote nothing into the history.
 TEST_F(RoutingSessions, ThatTheHistoryLacksAreToldAllTheSame) {
   Reach({0, 1, 2});

@@ -132,6 +132,13 @@ static int AddRows(const std::string &path, const TItems &items, const TAdd &add
   return added;
 }
 
+std::string DayOfBounce(std::string_view line) {
+  const int64_t moment = converttoint(FieldOfLine(line, 2), 0);
+  const std::string today = ListDate();
+  return moment > 0 ? std::min(today, FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(moment * 1000))))
+                    : today;
+}
+
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
                     ReplacedBounces replaced) {
   const std::string path = folder + ListName::Bounces, today = ListDate();
@@ -139,9 +146,7 @@ int AddBounceToList(const std::string &folder, const std::vector<std::string> &l
   const TPassedBounces passed(path, source);
   const auto add = [&](TRowsByAddress &bounces, const std::string &line) {
     const int64_t moment = converttoint(FieldOfLine(line, 2), 0);
-    const std::string day =
-        moment > 0 ? std::min(today, FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(moment * 1000))))
-                   : today;
+    const std::string day = DayOfBounce(line);
     const std::string_view address = TrimView(FieldOfLine(line, 0));
     const bool isFree = removals.IsFreedSince(address, moment) || (day < today && passed.Has(address, day));
     return !isFree && AddBounce(bounces, line, source, day);

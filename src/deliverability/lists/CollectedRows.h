@@ -23,6 +23,8 @@ enum class ReplacedBounces { None, Collected, Routing };
 /// Throws ETovarelle when the list can't be read or written; nothing has changed then.
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
                     ReplacedBounces replaced = ReplacedBounces::None);
+/// The day of such a line, "yyyymmdd": today without a time.
+std::string DayOfBounce(std::string_view line);
 /// The same for bounces that mails tell of. Mails mostly stay in their mailbox and are read again and again: they keep their
 /// own date, else those of last year would seem to belong to the campaign of today. Returns how many addresses were new: one may
 /// have a row for each campaign.

@@ -228,6 +228,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
         return session->State == RoutingState::Scheduled && session->SendDate
                    ? GetScheduledSendDateTime(session->SendDate)
                    : SessionText(*session, TIni(), false).State;
+      if (workspace_.RoutingSessions.OwesAnswer()) return Loc("qsSuivi01");
       return TextOfAllSent(workspace_.Campaign, unaddressed);
     }
     const int waiting = std::max(left - barred, 0);

@@ -3,6 +3,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "engine/blocks/BlockDecode.h"
@@ -399,7 +400,12 @@ TEST_F(RestoredFolder, WhomThePlatformDidntReachIsStillTold) {
     }
     ASSERT_TRUE(workspace->Campaigns.Open(Folder())) << testing::PrintToString(ask.Asked);
     EXPECT_EQ(WaitForEnd()->Npai, 1);
-    EXPECT_THAT(SentFlags(), Each("1"));
+    EXPECT_TRUE(WaitUntil([&] {
+      workspace->RoutingSessions.Refresh();
+      workspace->Blacklists.ShowFates(); // as pages do
+      return SentFlags()[1] == "2";
+    }));
+    EXPECT_THAT(SentFlags(), Each(Not(""))) << "nobody gets it again";
     EXPECT_THAT(ask.Asked, IsEmpty());
   }
 }
@@ -461,6 +467,76 @@ TEST_F(PlatformSend, WhoSaysNoToTheServiceAloneIsNamedWhenItHasLeftThemOut) {
   EXPECT_THAT(campaign().History.ToText(), HasSubstr(LocFormat("qsListedResult", 1) + "\r\n\t\t\t\t" + Address(1)));
   EXPECT_EQ(workspace->Sending.View().Mail.Counts.Listed, 1) << "the page shows it";
   EXPECT_EQ(campaign().Preferences.SendCount, 2);
+}
+
+TEST_F(PlatformSend, WhomThePlatformCouldntReachIsNamedAndGetsTheNextTryIfHeIsThere) {
+  MakeList(5);
+  std::atomic<bool> isRefusing = true;
+  server.OnRecipient = [&](const std::string &address) {
+    return address == Address(1)                 ? "550 5.1.1 user unknown"
+           : address == Address(3) && isRefusing ? "554 5.7.1 message refused by policy"
+                                                 : "";
+  };
+  UseRouting(true);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_TRUE(workspace->RoutingSessions.OwesAnswer());
+  EXPECT_EQ(WaitForEnd()->Npai, 2);
+  const std::vector<std::string> reached{"1", "2", "1", "", "1"};
+  EXPECT_TRUE(WaitUntil([&] {
+    workspace->RoutingSessions.Refresh();
+    return SentFlags() == reached;
+  })) << testing::PrintToString(SentFlags());
+  EXPECT_FALSE(workspace->RoutingSessions.OwesAnswer());
+  EXPECT_EQ(workspace->RoutingSessions.UnderWay(), nullptr);
+  EXPECT_THAT(campaign().History.ToText(),
+              AllOf(HasSubstr(LocFormat("qsErrorResult", 1) + "\r\n\t\t\t\t" + Address(3)),
+                    HasSubstr(LocFormat("qsReturnedResult", 1) + "\r\n\t\t\t\t" + Address(1))));
+  EXPECT_EQ(workspace->RoutingSessions.UnreachedPeople(), 1) << "the other one may have it yet";
+
+  const auto collect = [&] { // by hand, as people did before
+    bool hasEnded = false;
+    EXPECT_TRUE(workspace->Collections.UpdateBounces(*workspace->Collections.RoutingRequest(),
+                                                     {.OnEnd = [&](TBouncesResults &results) {
+                                                       EXPECT_EQ(results.Examined, 2);
+                                                       EXPECT_EQ(results.Found, 0);
+                                                       hasEnded = true;
+                                                     }}));
+    EXPECT_TRUE(WaitUntil([&] { return hasEnded; }));
+    workspace->Blacklists.ShowFates();
+    EXPECT_EQ(SentFlags()[1], "2");
+  };
+  collect();
+  isRefusing = false;
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  WaitForEnd();
+  EXPECT_TRUE(WaitUntil([&] { return server.Reached().size() == 4; }));
+  EXPECT_THAT(server.Reached(), Contains(Address(3)));
+  collect();
+  EXPECT_EQ(SentFlags()[3], "1");
+  EXPECT_THAT(ask.Asked, SizeIs(1)) << "only the import has told something";
+}
+
+TEST_F(PlatformSend, ACopyIsForThoseWhomThePlatformCouldntReach) {
+  MakeList(3);
+  server.OnRecipient = [&](const std::string &address) {
+    return address == Address(1) ? "550 5.1.1 user unknown" : address == Address(2) ? "554 5.7.1 refused" : "";
+  };
+  UseRouting(true);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_TRUE(WaitUntil([&] {
+    workspace->RoutingSessions.Ask();
+    return SentFlags() == std::vector<std::string>{"1", "2", ""};
+  }));
+  ask.AnswerText("Rest");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  server.OnRecipient = {};
+  UseRouting(false);
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // to the others
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr(Address(0)), Not(HasSubstr(Address(2))))));
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
 }
 
 TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
