@@ -12,6 +12,7 @@
 #include <QFileSystemModel>
 #include <QHeaderView>
 #include <QLineEdit>
+#include <QListView>
 #include <QPushButton>
 #include <QScreen>
 #include <QShortcut>
@@ -129,6 +130,8 @@ void FitFileList(QFileDialog &dialog) {
     list->setColumnHidden(SizeColumn, true);
     for (const auto part : {"fileTypeLabel", "fileTypeCombo"}) dialog.findChild<QWidget *>(part)->hide();
   }
+  if (const auto places = dialog.findChild<QListView *>("sidebar")) // "Ordinateur"
+    places->setMinimumWidth(places->sizeHintForColumn(0) + 2 * places->frameWidth() + places->fontMetrics().height());
   const auto header = list->header();
   header->setStretchLastSection(false);
   header->setSectionResizeMode(NameColumn, QHeaderView::Stretch);

@@ -1,6 +1,7 @@
 #include "ui/PageKeys.h"
 #include <QAction>
 #include <QEvent>
+#include <QList>
 #include <QShortcut>
 #include <QWidget>
 
@@ -24,7 +25,11 @@ void SetPageKey(QWidget &page, QAction &action, const QKeySequence &key) {
   action.setShortcut(key);
   action.setShortcutContext(Qt::WidgetShortcut); // shown, not caught
   action.installEventFilter(new TShownKey(&action));
-  const auto shortcut = new QShortcut(key, &page);
-  for (const auto pressed : {&QShortcut::activated, &QShortcut::activatedAmbiguously})
-    QObject::connect(shortcut, pressed, &action, &QAction::trigger);
+  QList<QKeySequence> keys{key};
+  if (key == QKeySequence(QKeySequence::Redo)) keys.append(Qt::CTRL | Qt::Key_Y); // people also know this one
+  for (const QKeySequence &each : keys) {
+    const auto shortcut = new QShortcut(each, &page);
+    for (const auto pressed : {&QShortcut::activated, &QShortcut::activatedAmbiguously})
+      QObject::connect(shortcut, pressed, &action, &QAction::trigger);
+  }
 }

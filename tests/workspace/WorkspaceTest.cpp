@@ -520,6 +520,12 @@ TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
   WriteFile(sample + CampaignFile::Preferences, "[Others]\r\nVersion=3\r\nCampaignID=07D8021D0B28\r\n");
   KnowCampaign(sample, workspace->Folders.ApplicationData());
   workspace->Program.LastCampaign.clear();
+  ask.Asked.clear();
+  Campaigns().OpenAtStart({});
+  EXPECT_TRUE(ask.Asked.empty()) << "somebody who has campaigns chooses one of them";
+  for (const std::string &recent : std::vector(workspace->RecentCampaigns.Folders()))
+    workspace->RecentCampaigns.MruCampaignsDelete(recent);
+  workspace->Program.LastCampaign.clear();
   ask.AnswerChoice(0);
   Campaigns().OpenAtStart({});
   EXPECT_EQ(ask.Asked.back(), Loc("qsLastCMPDemo_Msg"));
