@@ -16,7 +16,10 @@
 #include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/RoutingBounces.h"
+#include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "message/TrackedLinks.h"
 #include "recipients/RecipientColumns.h"
@@ -30,6 +33,7 @@
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
+#include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -40,6 +44,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -187,19 +192,40 @@ static std::vector<std::string> WithoutForeignLists(const std::string &campaignF
   return paths;
 }
 
-/// To whom people have said no, as "SaidNo.txt" has it, when that was none of the sender's company.
-static std::set<std::string> PlacesOfOthers(const std::string &lists, const std::string &campaigns,
-                                            const std::string &sender) {
-  std::set<std::string> ofOthers,
+/// Those of the sender's company, whichever of them the campaign minds by now.
+static std::vector<std::string> OwnLists(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+  std::vector<std::string> paths = WithoutForeignLists(campaignFolder, blacklistsFolder);
+  std::vector<std::string> names = ListsOfCompany(blacklistsFolder, CompanyOf(SenderOf(campaignFolder)));
+  names.insert(names.end(), {ListName::DefaultEmails, ListName::DefaultDomains});
+  for (const std::string &name : names)
+    if (const std::string path = blacklistsFolder + name;
+        FileExists(path) && std::ranges::find(paths, path) == paths.end())
+      paths.push_back(path);
+  return paths;
+}
+
+/// To whom people have said no, as "SaidNo.txt" has it.
+struct TToldPlaces {
+  std::set<std::string> Own, OfOthers; // of the sender's company, and of none of it
+  bool AreSeveral = false;             // companies that send from here
+};
+
+static TToldPlaces PlacesOf(const std::string &lists, const std::string &campaigns, const std::string &sender) {
+  TToldPlaces places;
+  std::set<std::string> ownLists,
       listsOfOthers; // any other campaign that is archived by now may have been this company's
   std::map<std::string, bool> areOne;
   const std::string own = PlaceOfCompany(sender);
+  places.Own.insert(own);
   for (const std::string &company : CompaniesWithLists(lists)) {
-    if (PlaceOfCompany(company) == own || ShareLists(lists, company, CompanyOf(sender))) continue;
-    ofOthers.insert(PlaceOfCompany(company));
-    for (const std::string &name : ListsOfCompany(lists, company)) listsOfOthers.insert(LowerText(name));
+    const bool isOwn = PlaceOfCompany(company) == own || ShareLists(lists, company, CompanyOf(sender));
+    (isOwn ? places.Own : places.OfOthers).insert(PlaceOfCompany(company));
+    for (const std::string &name : ListsOfCompany(lists, company))
+      (isOwn ? ownLists : listsOfOthers).insert(LowerText(name));
   }
-  for (std::string &id : MessagesWithLists(listsOfOthers, lists)) ofOthers.insert(std::move(id));
+  places.AreSeveral = !places.OfOthers.empty();
+  for (std::string &id : MessagesWithLists(ownLists, lists)) places.Own.insert(std::move(id));
+  for (std::string &id : MessagesWithLists(listsOfOthers, lists)) places.OfOthers.insert(std::move(id));
   for (const TCampaignFolder &other : CampaignFolders(campaigns)) {
     std::string company;
     try {
@@ -210,48 +236,86 @@ static std::set<std::string> PlacesOfOthers(const std::string &lists, const std:
     const std::string place = PlaceOfCompany(company);
     const auto [known, isNew] = areOne.try_emplace(place);
     if (isNew) known->second = place == own || ShareLists(lists, CompanyOf(company), CompanyOf(sender));
-    if (known->second) continue;
-    ofOthers.insert(place);
-    ofOthers.insert(other.TrackingId);
-    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ofOthers.insert(former.Id);
+    std::set<std::string> &ids = known->second ? places.Own : places.OfOthers;
+    places.AreSeveral |= !known->second && !other.TrackingId.empty();
+    ids.insert({place, other.TrackingId, other.CampaignId});
+    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ids.insert(former.Id);
   }
-  return ofOthers;
+  return places;
 }
 
 static bool AreAllIn(const std::set<std::string> &known, const std::vector<std::string> &places) {
   return std::ranges::all_of(places, [&](const std::string &place) { return known.contains(place); });
 }
 
+/// A complaint is a "no", too.
+class TToldTo {
+public:
+  explicit TToldTo(const std::string &blacklistsFolder) : asked_(blacklistsFolder) {
+    TDataList complaints;
+    LoadList(complaints, blacklistsFolder + ListName::Abuses);
+    const TBounceColumns columns(complaints);
+    for (const TRow row : complaints.Rows()) {
+      const TSourceOfRow source(row.GetField(columns.Source));
+      const std::string_view message = source.Name.starts_with("¤") ? source.Message : source.Name;
+      if (!message.empty()) complaints_[KeyOfPerson(row.GetField(columns.Email))].emplace_back(message);
+    }
+  }
+  /// Nothing when nobody knows.
+  std::vector<std::string> operator()(const std::string &address) const {
+    std::vector<std::string> places = asked_.ToldTo(address);
+    if (const auto found = complaints_.find(KeyOfPerson(address)); found != complaints_.end())
+      places.insert(places.end(), found->second.begin(), found->second.end());
+    return places;
+  }
+
+private:
+  const TAskedPeople asked_;
+  std::unordered_map<std::string, std::vector<std::string>> complaints_; // by keys
+};
+
+enum class ToldGone { Sender, Others }; // whom a message is taken for of which nobody knows any more whose it was
+
 /// Of those whom the usual list alone names: everybody who unsubscribes from anybody stands in it.
-static void LeaveOutWhoToldOthers(std::vector<std::string> &people, const std::string &campaignFolder,
-                                  const std::string &blacklistsFolder, std::vector<std::string> lists) {
-  const std::string sender = SenderOf(campaignFolder);
-  const TAskedPeople asked(blacklistsFolder);
-  const auto toldNobody = [&](const std::string &address) { return asked.ToldTo(address).empty(); };
-  if (std::ranges::all_of(people, toldNobody)) return;
+static void LeaveOutWhoToldOthers(std::vector<std::string> &people, const TToldTo &toldTo,
+                                  const std::string &campaignFolder, const std::string &blacklistsFolder,
+                                  std::vector<std::string> lists, ToldGone gone) {
+  if (std::ranges::all_of(people, [&](const std::string &address) { return toldTo(address).empty(); })) return;
   std::erase(lists, blacklistsFolder + ListName::DefaultEmails);
   const auto own = Read(blacklistsFolder, lists);
-  const std::set<std::string> ofOthers = PlacesOfOthers(blacklistsFolder, FolderAbove(campaignFolder), sender);
+  const TToldPlaces known = PlacesOf(blacklistsFolder, FolderAbove(campaignFolder), SenderOf(campaignFolder));
   std::erase_if(people, [&](const std::string &address) {
-    return !toldNobody(address) && AreAllIn(ofOthers, asked.ToldTo(address)) && !SaysNo(*own, address);
+    const std::vector<std::string> places = toldTo(address);
+    if (places.empty() || own->IsInBlackList(address)) return false;
+    const auto isOwn = [&](const std::string &place) { return known.Own.contains(place); };
+    return AreAllIn(known.OfOthers, places) ||
+           (gone == ToldGone::Others && known.AreSeveral && std::ranges::none_of(places, isOwn));
   });
 }
 
-/// Who is blocked here, and has said no to other customers alone, or to whoever mustn't learn of it: of these.
+/// Who has said no to other customers alone, or to whoever mustn't learn of it: of these. The campaign may have minded other
+/// lists when it was sent than it does now.
 static std::vector<std::string> BlockedForOthers(std::vector<std::string> people, const std::string &campaignFolder,
                                                  const std::string &blacklistsFolder, bool wasSent) {
   if (people.empty()) return people;
   const std::string sender = SenderOf(campaignFolder);
-  const auto read = [&](const std::vector<std::string> &paths) {
-    return Read(blacklistsFolder, WithBlockedElsewhere(paths, campaignFolder, sender));
+  const TToldTo toldTo(blacklistsFolder);
+  const auto leaveBlocked = [&](std::vector<std::string> &some, const std::vector<std::string> &paths) {
+    std::erase_if(some, [&, lists = Read(blacklistsFolder, paths)](const std::string &address) {
+      return toldTo(address).empty() && !SaysNo(*lists, address);
+    });
   };
-  const auto all = read(ListsOf(campaignFolder, blacklistsFolder));
-  std::erase_if(people, [&](const std::string &address) { return !SaysNo(*all, address); });
+  const std::vector<std::string> lists =
+      WithBlockedElsewhere(OwnLists(campaignFolder, blacklistsFolder), campaignFolder, sender);
+  std::vector<std::string> all = lists;
+  for (const ListKind kind : {ListKind::Emails, ListKind::Domains})
+    for (std::string &path : GetFiles(blacklistsFolder, "*" + std::string(ExtensionOfList(kind))))
+      if (std::ranges::find(all, path) == all.end()) all.push_back(std::move(path));
+  leaveBlocked(people, all);
   if (people.empty()) return people;
-  const std::vector<std::string> paths = WithoutForeignLists(campaignFolder, blacklistsFolder);
   std::vector<std::string> own = people;
-  std::erase_if(own, [&, lists = read(paths)](const std::string &address) { return !SaysNo(*lists, address); });
-  LeaveOutWhoToldOthers(own, campaignFolder, blacklistsFolder, WithBlockedElsewhere(paths, campaignFolder, sender));
+  leaveBlocked(own, lists);
+  LeaveOutWhoToldOthers(own, toldTo, campaignFolder, blacklistsFolder, lists, ToldGone::Others);
   std::set<std::string> told(own.begin(), own.end());
   if (!wasSent)
     for (const std::string &address : Given(campaignFolder, own)) told.erase(address);
@@ -286,7 +350,8 @@ static void HideIn(TSendHistory &history, const std::unordered_set<std::string_v
     std::string &text = nodes[line].Text;
     const std::string number = std::to_string(before);
     if (text == LocFormat("qsDeletedBlocked", before)) text = LocFormat("qsDeletedBlocked", count);
-    else if (text.starts_with(number + " ")) text.replace(0, number.size(), std::to_string(count));
+    else if (const size_t at = (" " + text).find(" " + number + " "); at != text.npos)
+      text.replace(at, number.size(), std::to_string(count));
     if (count > 0) continue;
     history.Erase(line);
     const bool isEmpty =
@@ -365,9 +430,9 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   std::set<std::string> deleted;
   for (const auto &[key, known] : DeletedFor(campaignFolder)) deleted.insert(key);
   if (isOfSender && !deleted.empty())
-    for (std::string &address : BlockedAddresses(blacklistsFolder, paths))
+    for (std::string &address : BlockedAddresses(blacklistsFolder, OwnLists(campaignFolder, blacklistsFolder)))
       if (deleted.contains(lowercaseStringToMd5(address))) people.push_back(std::move(address));
-  LeaveOutWhoToldOthers(people, campaignFolder, blacklistsFolder, all);
+  LeaveOutWhoToldOthers(people, TToldTo(blacklistsFolder), campaignFolder, blacklistsFolder, all, ToldGone::Sender);
   return WithOwnBlockedElsewhere(WithSender(BlockedElsewhereText(people), sender), own);
 }
 
@@ -499,7 +564,7 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   const TAskedPeople asked(lists);
   std::erase_if(people, [&](const std::string &address) { return !asked.Has(address); });
   if (people.empty()) return;
-  const std::set<std::string> ofOthers = PlacesOfOthers(lists, session.Folders.Campaigns, sender);
+  const std::set<std::string> ofOthers = PlacesOf(lists, session.Folders.Campaigns, sender).OfOthers;
   std::vector<std::string> all;
   for (const std::string &name : ListsOfAddresses(lists)) all.push_back(lists + name);
   const auto everywhere = Read(lists, all), usual = Read(lists, {lists + ListName::DefaultEmails}),

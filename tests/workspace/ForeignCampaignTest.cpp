@@ -534,6 +534,22 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfItsSenderAndNotOfOthers) {
     Campaign().History.Nodes.push_back(node);
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_EQ(SendsWithoutOthers(Folder("Gift"), lists, true)[CampaignFile::History], told.ToText());
+
+  Campaign().ChangePreferences(
+      [&](TCampaignPreferences &settings) { settings.Blacklists = {own}; }); // since it was sent
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(SendsWithoutOthers(Folder("Gift"), lists, true)[CampaignFile::History], told.ToText());
+  KeepSaidNoTo(lists, "gone", {anna}); // a message that was archived since
+  EXPECT_EQ(SendsWithoutOthers(Folder("Gift"), lists, true)[CampaignFile::History], told.ToText());
+  AddMailedAbuses(lists, {{carl, "7", "20270102"}}, ListSource::Pop);
+  EXPECT_THAT(BlockedElsewhere(std::vector{carl, dora}, WhoSaysNoTo(Folder("Gift"), lists, true)),
+              testing::ElementsAre(dora))
+      << "a complaint about Mueller";
+  for (const char *line : {"1 recipient left out because of bounces or complaints", "At the address of 1 of them"})
+    for (const THistoryNode &node : std::vector<THistoryNode>{{3, line}, {4, carl}})
+      Campaign().History.Nodes.push_back(node);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(SendsWithoutOthers(Folder("Gift"), lists, true)[CampaignFile::History], told.ToText());
 }
 
 /// Both have given this computer an archive of theirs.
