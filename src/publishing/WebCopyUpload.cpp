@@ -183,6 +183,11 @@ std::string TWebCopyUpload::Publish(const TSendOrder &order) {
   }
 }
 
+std::string TWebCopyUpload::PlaceOf(const TSendOrder &order) const {
+  const std::string folder = site_.HostFolder + order.WebCopyFolder;
+  return site_.NickName + ", " + site_.HostName + (folder.starts_with('/') ? "" : "/") + folder;
+}
+
 TFtpResult TWebCopyUpload::Upload(const TSendOrder &order) {
   const TWorkFolder work;
   std::vector<TSiteFile> files;

@@ -21,6 +21,8 @@ public:
   std::string Try(const TSendOrder &order);
   /// Empty when the copies are whole on the site, else why not. Throws what stops a message from being built.
   std::string Publish(const TSendOrder &order);
+  /// "Shop, ftp.shop.example/www/2012-5-31_14-5": who has published on the wrong site finds them there.
+  std::string PlaceOf(const TSendOrder &order) const;
 
 private:
   std::string WhyNotHere(const std::string &folder);

@@ -135,6 +135,8 @@ public:
   virtual std::string TryWebCopy(const TSendOrder &order) { return (void)order, ""; }
   /// Puts those of the order's people there. Empty when they are there, else why not.
   virtual std::string PublishWebCopy(const TSendOrder &order) { return (void)order, ""; }
+  /// The site and the folder where they are now, for people.
+  virtual std::string PlaceOfWebCopy(const TSendOrder &order) { return (void)order, ""; }
   /// The campaign has a new session at the routing platform.
   virtual void KeepRoutingIds() {}
   /// Takes the results of these addresses out of the campaign's.

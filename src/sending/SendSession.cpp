@@ -764,7 +764,7 @@ std::string TSendSession::PublishWebCopy() {
   } catch (const std::exception &failure) {
     error = failure.what();
   }
-  if (error.empty()) History(Loc("qsHistoWebCopySuccess"));
+  if (error.empty()) History(LocFormat("qsHistoWebCopySuccess", rooms_.PlaceOfWebCopy(order_)));
   return WhyNoWebCopy(error);
 }
 

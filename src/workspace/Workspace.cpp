@@ -134,6 +134,8 @@ struct TWorkspace::TRooms {
 
     std::string PublishWebCopy(const TSendOrder &order) override { return webCopy_.Publish(order); }
 
+    std::string PlaceOfWebCopy(const TSendOrder &order) override { return webCopy_.PlaceOf(order); }
+
     void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
     void DeleteDatasOf(const std::vector<std::string> &addresses) override { DeleteResultsOf(w_.Campaign, addresses); }

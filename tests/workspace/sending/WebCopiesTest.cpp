@@ -123,6 +123,9 @@ TEST_P(WebCopies, EachLinkOpensItsOwn) {
   send(false, IncSecond(TDateTime::Now(), 3));
   QObject::disconnect(meanwhile);
   EXPECT_EQ(links_.size(), 300u);
+  const std::string folder = links_.at(0).Address.substr(site.Url().size());
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr(workspace->UploadSites.Sites[0].NickName + ", 127.0.0.1/" +
+                                                     folder.substr(0, folder.find('/')) + "\r\n"));
 
   ask.Answer(Modal::Ok); // whose values the test addresses get
   send(true);
