@@ -206,7 +206,7 @@ private:
     SetUp(transfer, FolderOf(local.ftpFile) + name);
     transfer.Set(CURLOPT_UPLOAD, 1L);
     transfer.Set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(FileSize(local.localFile)));
-    transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, static_cast<long>(CURLFTP_CREATE_DIR_RETRY));
+    transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, static_cast<long>(CURLFTP_CREATE_DIR)); // its refusal comes last
     transfer.SetBody(file);
     bool uploading = false;
     transfer.OnStep = [&] {

@@ -120,6 +120,8 @@ TEST_F(FtpUpload, AFailedUploadLeavesTheOldFile) {
   EXPECT_EQ(result.State, FtpState::Error);
   EXPECT_NE(result.LastFtpError, "");
   EXPECT_EQ(ReadFile(server.Folder() + "page"), "old");
+  const TFtpPeer noFolders("<Limit MKD XMKD>\nDenyAll\n</Limit>");
+  EXPECT_THAT(Run(To(noFolders.Port(), "/site/page")).LastFtpError, HasSubstr("Permission denied"));
 
   TFtpUpload wrong = To(server.Port(), "/page");
   wrong.Password = "wrong";
