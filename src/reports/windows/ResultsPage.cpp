@@ -306,7 +306,8 @@ void TResultsPage::OfferDownload() {
   TCampaign &campaign = Workspace().Campaign;
   const TCampaignPreferences::TTracking &tracking = campaign.Preferences.Tracking;
   if (!isVisible() || ActiveTab() != "tsResults" || !campaign.Content.TrackingActive || tracking.Id.empty() ||
-      tracking.HelpAsked || !results_.IsEmpty())
+      tracking.HelpAsked || !results_.IsEmpty() ||
+      (campaign.ReachedCount() == 0 && campaign.Preferences.SendCount == 0)) // the service may know one that never left
     return;
   const bool wasDirty = campaign.IsDirty();
   campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.HelpAsked = true; });

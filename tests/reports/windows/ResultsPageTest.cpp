@@ -267,6 +267,21 @@ TEST_F(ResultsPage, TellsWhyThereIsNothingToDownload) {
   EXPECT_EQ(button->toolTip().toStdString(), Loc("qsNoResultsNotSent"));
 }
 
+/// Its web copy couldn't be published, say, when the service knew it already.
+TEST_F(ResultsPage, OffersNoResultsOfWhatWasNeverSent) {
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.HelpAsked = false; });
+  workspace.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  const auto isOffered = [&] {
+    page->Entered();
+    QCoreApplication::processEvents();
+    return !ask.Asked.empty();
+  };
+  EXPECT_FALSE(isOffered());
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.SendCount = 1; });
+  ask.Answer(Modal::Cancel);
+  EXPECT_TRUE(isOffered());
+}
+
 /// The page reads them for a while, since the list is long and doesn't show them yet.
 TEST_F(ResultsPage, MarksFollowTheResultsThatCameJustBefore) {
   constexpr int people = 50'000, never = 5;
