@@ -58,10 +58,12 @@ void TRowList::AssignFlagged(const TRowList &other, RowFlag flag) {
 }
 
 void TRowList::Follow(const TRowList &other) {
-  if (ids_.empty()) return Assign(other);
   std::vector<bool> missing(table_->lines_.size());
   for (const TRowId id : other.ids_) missing[id] = true;
   std::erase_if(ids_, [&](TRowId id) { return id >= missing.size() || !missing[id]; });
+  size_t same = 0;
+  for (const TRowId id : other.ids_) same += same < ids_.size() && ids_[same] == id;
+  if (same == ids_.size()) return Assign(other);
   for (const TRowId id : ids_) missing[id] = false;
   for (const TRowId id : other.ids_)
     if (missing[id]) ids_.push_back(id);

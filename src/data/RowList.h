@@ -47,7 +47,7 @@ public:
   void Assign(const TRowList &other);
   /// Those of its rows that have the flag.
   void AssignFlagged(const TRowList &other, RowFlag flag);
-  /// The rows of the other list in the order that they have here, new ones at the end.
+  /// The rows of the other list in the order that they have here, new ones at the end; in the other's while it is the same.
   void Follow(const TRowList &other);
   void Append(const TRow &row);
   void Clear();

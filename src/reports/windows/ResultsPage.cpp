@@ -62,6 +62,13 @@ HitColumns ChoiceOf(TrackingView view) {
                                            : HitColumns::LastDates;
 }
 
+/// The rows stay the same ones, with their groups, marks and order, and nobody has edited them.
+void TakeResults(TDataList &list, const TDataList &copy) {
+  list.SetState(1);
+  list.TakeFields(copy);
+  list.ClearState(1);
+}
+
 } // namespace
 
 TResultsPage::TResultsPage(TWorkspace &workspace)
@@ -351,7 +358,7 @@ void TResultsPage::ReadResults() {
   }
   const bool areOthers = results.Hits() != results_.Hits();
   results_.TakeOver(results);
-  if (isOther) Workspace().Recipients.History.Follow([&] { campaign.Recipients = marked; });
+  if (isOther) Workspace().Recipients.History.Follow([&] { TakeResults(campaign.Recipients, marked); });
   const TTrackedLinks links = campaign.Content.Links; // which changes meanwhile
   for (const TTrackedLink &link : links.Items())
     if (const int32_t hits = counts[link.LinkId]; !results_.IsEmpty() && link.Hits != hits)
@@ -372,7 +379,7 @@ void TResultsPage::CalculTrackingDate() {
     results_.CalculTrackingDate(dated);
     return true;
   });
-  if (isDone) recipients = dated;
+  if (isDone) TakeResults(recipients, dated);
 }
 
 void TResultsPage::ShowColumns(TrackingView view) {

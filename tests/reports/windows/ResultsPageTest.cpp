@@ -14,6 +14,7 @@
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
 #include "ui/BoxAsk.h"
+#include "ui/grids/KeyView.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
@@ -312,6 +313,44 @@ TEST_F(ResultsPage, MarksFollowTheResultsThatCameJustBefore) {
   QCoreApplication::processEvents();
   EXPECT_EQ(Openings(), 2);
   EXPECT_EQ(workspace.Recipients.ResultsView.MarkedCount(), people - 2);
+}
+
+TEST_F(ResultsPage, WhatPeopleHaveChosenStaysWhenDatesAndResultsCome) {
+  for (const int people : {4, 50'000}) {
+    std::string rows = "Email\tName\r\n";
+    for (int i = 1; i <= people; ++i)
+      rows += fmt::format("r{}@{}.example\t{:05}\r\n", i, i % people < 3 ? "few" : "many", i);
+    WriteFile(folder + CampaignFile::Recipients, rows);
+    ASSERT_TRUE(workspace.Campaigns.LoadCampaign(folder));
+    ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+    QCoreApplication::processEvents();
+    const auto view = page->findChild<TRecipientsView *>();
+    ASSERT_TRUE(view->IndexationBtnClick(Indexation::Domains));
+    ASSERT_TRUE(view->Keys().SelectKeyValue("few.example"));
+    TCol &name = *Grid().getColByField(workspace.Campaign.Recipients.Fields().FindByCaption("Name"));
+    name.Descending = true;
+    Grid().DoColSort(name);
+    Grid().SetSelectedRow(1);
+    Grid().View().Mark(Grid().GetRow(2), true);
+    const auto expectSame = [&] {
+      QCoreApplication::processEvents();
+      EXPECT_THAT(Shown("Name"), ElementsAre(fmt::format("{:05}", people), "00002", "00001"));
+      EXPECT_TRUE(Grid().IsColSorted(name));
+      EXPECT_EQ(Grid().GetSelectedRow(), 1);
+      EXPECT_TRUE(Grid().View().IsMarked(Grid().GetRow(2)));
+      EXPECT_FALSE(workspace.Campaign.IsDirty());
+    };
+    const std::string key = KeyOfAddress("r2@few.example", workspace.Campaign.Recipients);
+    ForcePath(folder + "Tracking/");
+    WriteFile(folder + CampaignFile::TrackingResults, "202412240830\t" + key + "\t-1\t\t\t\t\t\t\r\n");
+    emit workspace.Watch.ResultsChanged();
+    expectSame();
+    EXPECT_THAT(Shown("-1"), ElementsAre("", "1", ""));
+    Click(*page, "BtnFirstDates");
+    expectSame();
+    EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("", "202412240830", ""));
+    Click(*page, "BtnHits");
+  }
 }
 
 TEST_F(ResultsPage, GroupsBySendingFollowASend) {
