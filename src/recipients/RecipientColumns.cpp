@@ -9,6 +9,7 @@
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/Waiting.h"
 #include <algorithm>
 #include <memory>
 #include <utility>
@@ -265,14 +266,28 @@ int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
   return ColumnInsertion(caption, ContentKind::Greeting, firstName);
 }
 
+/// On a copy: windows show the list itself while a long one takes its time.
+void TRecipientColumns::WriteGreetings(const TRowList &rows) {
+  TDataList filled = List();
+  TRowList same(filled);
+  for (const TRow row : rows) same.Append(TRow(filled, row.Id()));
+  const auto fill = [&] {
+    UpdateGreetingColumnWithFirstName(filled, same);
+    return true;
+  };
+  if (const bool isDone = List().IsLong() ? ShowWait(ask_, fill) : fill(); !isDone) return;
+  const TListHistory::TStep step(recipients_.History);
+  List().TakeFields(filled);
+}
+
 int TRecipientColumns::UpdateGreetingColumn(bool force, const TRowList &rows) {
+  const int known = List().GetFieldByContent(ContentKind::Greeting);
+  const bool isMissing = known < 0 || IsColumnOfJobTitles(List(), known);
+  if (isMissing && !force && !AskToFillGreetings()) return -1;
   bool created = false;
   const int greeting = GetIdxColumnGreeting(created);
   if (greeting < 0) return -1;
   const bool hasFirstNames = List().GetFieldByContent(ContentKind::FirstName) >= 0;
-  if (created || (hasFirstNames && (force || MayFillGreetings()))) {
-    const TListHistory::TStep step(recipients_.History);
-    UpdateGreetingColumnWithFirstName(List(), rows);
-  }
+  if (created || (hasFirstNames && (force || MayFillGreetings()))) WriteGreetings(rows);
   return greeting;
 }

@@ -29,7 +29,8 @@ public:
 
   /// The column of greetings, made when there is none and the first names are known. -1 without one.
   int GetIdxColumnGreeting(bool &created);
-  /// Fills it from the first names of the rows: always with `force`, else as the campaign says. -1 without a column.
+  /// Fills it from the first names of the rows: always with `force`, else as the campaign says, or the person when there
+  /// is none yet. -1 without a column.
   int UpdateGreetingColumn(bool force, const TRowList &rows);
   /// Whether greetings shall be written for first names.
   bool AskToFillGreetings();
@@ -42,6 +43,7 @@ private:
   void Rename(int field, const TColumnNaming &naming);
   void ChangeNames(int field, const TColumnNaming &naming);
   bool MayFillGreetings();
+  void WriteGreetings(const TRowList &rows);
   int ChooseFirstNameColumn();
 
   TCampaign &campaign_;

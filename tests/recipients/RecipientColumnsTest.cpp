@@ -141,6 +141,23 @@ TEST_F(RecipientColumns, GreetingsFollowFromFirstNames) {
   EXPECT_THAT(Values(List().getFieldCaption(greeting)), ElementsAre("Mr.", "Ms.", "Dr.", "", "Mr. or Ms."));
 }
 
+TEST_F(RecipientColumns, GroupingAddsNoColumnOfGreetingsUnasked) {
+  std::string list = "Email\tPrénom\r\n";
+  for (int i = 0; i < 50'000; ++i) list += "a" + std::to_string(i) + "@x.example\tMaria\r\n"; // it takes a moment
+  Open(list);
+  const int count = List().GetfieldCount();
+  ask.Answer(Modal::No);
+  EXPECT_EQ(columns.UpdateGreetingColumn(false, List().Rows()), -1);
+  EXPECT_EQ(List().GetfieldCount(), count);
+  EXPECT_FALSE(campaign.IsDirty());
+  ask.Answer(Modal::Yes);
+  const int windows = ask.Windows, greeting = columns.UpdateGreetingColumn(false, List().Rows());
+  ASSERT_GE(greeting, 0);
+  EXPECT_EQ(List().Get(49'999).GetField(greeting), "Ms.");
+  EXPECT_EQ(ask.Windows, windows + 1);
+  EXPECT_EQ(ask.Asked.size(), 2u);
+}
+
 TEST_F(RecipientColumns, JobTitlesAreNoGreetings) {
   Open("Email\tTitle\tPrénom\r\na@x.example\tHead of sales\tMaria\r\n");
   ask.Answer(Modal::Yes); // another name for the column of greetings
