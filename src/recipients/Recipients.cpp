@@ -770,7 +770,7 @@ void TRecipients::ReachElsewhere(std::span<const std::string> addresses) {
     };
     RunLong("qsCheckingRecipients", list, reach, false);
     campaign_.Reached = std::move(reached);
-    List() = std::move(list);
+    List().TakeFields(list);
   });
   campaign_.SetDirty(true);
   emit DestFileChanged();

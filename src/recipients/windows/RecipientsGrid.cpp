@@ -49,6 +49,11 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
     EndEdit(false); // the row may be another person's now
     RefreshCols();
   });
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { // the chosen row was another campaign's
+    SetSelectedRow(-1);
+    View().Chosen = {};
+    scrollToTop();
+  });
   connect(&workspace.Recipients, &TRecipients::BeforeRefresh, this, [this] {
     sorting_.clear();
     for (const TCol *col : GetSortList()) sorting_.emplace_back(col->Field, col->Descending);

@@ -141,8 +141,23 @@ bool TRecipientsView::IndexationBtnClick(Indexation by, int linkId) {
   return indexation_ == by;
 }
 
+/// The rows are still grouped by the same column.
+bool TRecipientsView::AreGroupsSame() const {
+  const int field = grid_->View().GetKeyField();
+  const ContentKind kind = field < 0 ? ContentKind::None : grid_->Table().GetFieldContent(field);
+  switch (indexation_) {
+  case Indexation::Domains: return kind == ContentKind::Email;
+  case Indexation::Sent: return kind == ContentKind::Sent;
+  case Indexation::Greeting: return kind == ContentKind::Greeting;
+  case Indexation::Link: return kind == ContentKind::TrackedLink;
+  default: return false; // marks are chosen anew
+  }
+}
+
 void TRecipientsView::DestFileChanged() {
   if (!grid_->Table().GetCount()) return HideKeyView();
+  if (AreGroupsSame()) // those that are chosen stay, and new rows are seen
+    return indexation_ == Indexation::Sent ? keys_->RefreshKeys() : keys_->CountKeys();
   const bool canStay =
       indexation_ == Indexation::Domains || indexation_ == Indexation::Sent || indexation_ == Indexation::Marks;
   if (indexation_ != Indexation::None) IndexationBtnClick(canStay ? indexation_ : Indexation::None);

@@ -43,6 +43,7 @@ private:
   void RowsChanged() override;
   void ColumnsChanged(const std::vector<int> &origins) override;
   int KeyFieldOf(Indexation by, int linkId);
+  bool AreGroupsSame() const;
   void DestFileChanged();
   void PaintKey(QPainter &painter, QString &text, bool &drawText, int &offset, const QRect &area) const;
 

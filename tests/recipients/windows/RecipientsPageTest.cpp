@@ -546,6 +546,29 @@ TEST_F(RecipientsPage, GroupsFollowTheirColumn) {
   EXPECT_EQ(View().IndexedBy(), Indexation::Domains);
 }
 
+TEST_F(RecipientsPage, ACampaignOpensAtTheTop) {
+  std::string list = "Email\r\n";
+  for (int i = 0; i < 100; ++i) list += "a" + std::to_string(i) + "@x.example\r\n";
+  Open(list);
+  Grid().SetSelectedRow(80);
+  QCoreApplication::processEvents();
+  ASSERT_GT(Grid().rowAt(0), 0);
+  Open(list);
+  EXPECT_EQ(Grid().rowAt(0), 0);
+  EXPECT_EQ(Grid().GetSelectedRow(), -1);
+  EXPECT_FALSE(workspace.Recipients.View.Chosen);
+}
+
+TEST_F(RecipientsPage, TheChosenGroupStaysWhenPeopleCountAsReached) {
+  Open(People);
+  View().IndexationBtnClick(Indexation::Domains);
+  ASSERT_TRUE(View().Keys().SelectKeyValue("x.example"));
+  const std::string address = "a@x.example";
+  workspace.Recipients.ReachElsewhere({&address, 1});
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Carl"));
+}
+
 TEST_F(RecipientsPage, ARefreshKeepsTheSorting) {
   Open("Email\tNom\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
   Grid().DoColSort(*Grid().getColByField(List().Fields().FindByCaption("Nom")));
