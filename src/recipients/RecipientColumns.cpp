@@ -1,7 +1,9 @@
 #include "recipients/RecipientColumns.h"
+#include "data/ChangedCopy.h"
 #include "data/ColumnNames.h"
 #include "data/DataContents.h"
 #include "data/Folding.h"
+#include "data/RowsWhere.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/Placeholders.h"
@@ -9,7 +11,6 @@
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include "shared/Waiting.h"
 #include <algorithm>
 #include <memory>
 #include <utility>
@@ -243,51 +244,51 @@ int TRecipientColumns::ChooseFirstNameColumn() {
   return field;
 }
 
-int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
-  created = false;
-  if (const int field = List().GetFieldByContent(ContentKind::Greeting); field >= 0) {
-    if (!IsColumnOfJobTitles(List(), field)) return field;
-    const TListHistory::TStep step(recipients_.History);
-    List().Fields()[field].Content = ContentKind::None;
-    ClearEnum(List().Fields()[field]);
-  }
+std::optional<TRecipientColumns::TNewColumn> TRecipientColumns::PlaceForGreetings() {
   int firstName = List().GetFieldByContent(ContentKind::FirstName);
   if (firstName < 0) firstName = ChooseFirstNameColumn();
-  if (firstName < 0) return -1;
+  if (firstName < 0) return std::nullopt;
   std::string caption = ::Replace(Loc("qsDTL_fcGreeting"), " ", "_");
   if (ExistColumnWithThisName(List(), caption)) {
     caption = GetNextFreeColumnNameFrom(List(), caption);
     const TActQuestion question{.text = LocFormat("qsNewColumnNameGreetingMsg", caption),
                                 .caption = Loc("qsNewColumnNameGreetingTitle"),
                                 .acts = {"qsCreate"}};
-    if (!AskAct(ask_, question)) return -1;
+    if (!AskAct(ask_, question)) return std::nullopt;
   }
-  created = true;
-  return ColumnInsertion(caption, ContentKind::Greeting, firstName);
-}
-
-/// On a copy: windows show the list itself while a long one takes its time.
-void TRecipientColumns::WriteGreetings(const TRowList &rows) {
-  TDataList filled = List();
-  TRowList same(filled);
-  for (const TRow row : rows) same.Append(TRow(filled, row.Id()));
-  const auto fill = [&] {
-    UpdateGreetingColumnWithFirstName(filled, same);
-    return true;
-  };
-  if (const bool isDone = List().IsLong() ? ShowWait(ask_, fill) : fill(); !isDone) return;
-  const TListHistory::TStep step(recipients_.History);
-  List().TakeFields(filled);
+  return TNewColumn{caption, firstName};
 }
 
 int TRecipientColumns::UpdateGreetingColumn(bool force, const TRowList &rows) {
+  std::optional<TNewColumn> column;
   const int known = List().GetFieldByContent(ContentKind::Greeting);
-  const bool isMissing = known < 0 || IsColumnOfJobTitles(List(), known);
-  if (isMissing && !force && !AskToFillGreetings()) return -1;
-  bool created = false;
-  const int greeting = GetIdxColumnGreeting(created);
-  if (greeting < 0) return -1;
-  const bool hasFirstNames = List().GetFieldByContent(ContentKind::FirstName) >= 0;
-  if (created || (hasFirstNames && (force || MayFillGreetings()))) WriteGreetings(rows);
-  return greeting;
+  const bool hasTitles = known >= 0 && IsColumnOfJobTitles(List(), known);
+  if (known < 0 || hasTitles) {
+    if (!force && !AskToFillGreetings()) return -1;
+    if (hasTitles) {
+      const TListHistory::TStep step(recipients_.History);
+      List().Fields()[known].Content = ContentKind::None;
+      ClearEnum(List().Fields()[known]);
+    }
+    column = PlaceForGreetings();
+    if (!column) return -1;
+  } else if (List().GetFieldByContent(ContentKind::FirstName) < 0 || (!force && !MayFillGreetings())) {
+    return known;
+  }
+  TRowList meant(List());
+  meant.Assign(rows); // a window's may change meanwhile
+  const auto filled = ChangedCopy(List(), ask_, [&](TDataList &copy) {
+    if (column) {
+      copy.InsertColumn(column->Place, FieldType::Str, ContentKind::Greeting, column->Caption);
+      InitEnumsGreetingColumn(copy);
+    }
+    TRowList same(copy);
+    for (const TRow row : meant) same.Append(TRow(copy, row.Id()));
+    UpdateGreetingColumnWithFirstName(copy, same);
+  });
+  if (filled && (column || !HasSameLines(List(), *filled))) {
+    const TListHistory::TStep step(recipients_.History);
+    List().ReturnTo(*filled);
+  }
+  return List().GetFieldByContent(ContentKind::Greeting);
 }

@@ -27,8 +27,6 @@ public:
   /// The column of that content; made at the front when there is none.
   int CreateDataField(ContentKind kind);
 
-  /// The column of greetings, made when there is none and the first names are known. -1 without one.
-  int GetIdxColumnGreeting(bool &created);
   /// Fills it from the first names of the rows: always with `force`, else as the campaign says, or the person when there
   /// is none yet. -1 without a column.
   int UpdateGreetingColumn(bool force, const TRowList &rows);
@@ -43,8 +41,13 @@ private:
   void Rename(int field, const TColumnNaming &naming);
   void ChangeNames(int field, const TColumnNaming &naming);
   bool MayFillGreetings();
-  void WriteGreetings(const TRowList &rows);
   int ChooseFirstNameColumn();
+  struct TNewColumn {
+    std::string Caption;
+    int Place = 0;
+  };
+  /// Before the first names. None when nobody says which they are, or the person doesn't want the column.
+  std::optional<TNewColumn> PlaceForGreetings();
 
   TCampaign &campaign_;
   TRecipients &recipients_;

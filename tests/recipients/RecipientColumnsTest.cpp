@@ -156,6 +156,11 @@ TEST_F(RecipientColumns, GroupingAddsNoColumnOfGreetingsUnasked) {
   EXPECT_EQ(List().Get(49'999).GetField(greeting), "Ms.");
   EXPECT_EQ(ask.Windows, windows + 1);
   EXPECT_EQ(ask.Asked.size(), 2u);
+  campaign.SetDirty(false);
+  columns.UpdateGreetingColumn(true, List().Rows());
+  EXPECT_FALSE(campaign.IsDirty()) << "they are there already";
+  recipients.Undo();
+  EXPECT_EQ(List().GetfieldCount(), count) << "one step";
 }
 
 TEST_F(RecipientColumns, JobTitlesAreNoGreetings) {

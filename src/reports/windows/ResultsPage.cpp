@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "data/ChangedCopy.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
 #include "deliverability/Blacklists.h"
@@ -26,7 +27,6 @@
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/Strings.h"
-#include "shared/Waiting.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
@@ -339,6 +339,7 @@ void TResultsPage::ReadResults() {
   const bool wasDirty = campaign.IsDirty();
   TCampaignResults results;
   TDataList marked = campaign.Recipients; // windows show the list itself meanwhile
+  const uint64_t version = campaign.Recipients.Version();
   std::map<int32_t, int32_t> counts;
   bool isOther = false;
   const auto read = [&, judge = UnsubscribeJudgeOf(Workspace()),
@@ -356,6 +357,7 @@ void TResultsPage::ReadResults() {
   } catch (const ETovarelle &error) {
     Workspace().Ask.Tell(error.what(), Picture::Error);
   }
+  if (campaign.Recipients.Version() != version) return ReadResults(); // a send has ended meanwhile
   const bool areOthers = results.Hits() != results_.Hits();
   results_.TakeOver(results);
   if (isOther) Workspace().Recipients.History.Follow([&] { TakeResults(campaign.Recipients, marked); });
@@ -373,22 +375,16 @@ void TResultsPage::ReadResults() {
 /// Takes a second or two for a million hits.
 void TResultsPage::CalculTrackingDate() {
   TDataList &recipients = Workspace().Campaign.Recipients;
-  if (!recipients.IsLong()) return results_.CalculTrackingDate(recipients);
-  TDataList dated = recipients; // windows show the list itself meanwhile
-  const bool isDone = ShowWait(Workspace().Ask, [&] {
-    results_.CalculTrackingDate(dated);
-    return true;
-  });
-  if (isDone) TakeResults(recipients, dated);
+  const auto dated =
+      ChangedCopy(recipients, Workspace().Ask, [this](TDataList &copy) { results_.CalculTrackingDate(copy); });
+  if (dated) TakeResults(recipients, *dated);
 }
 
 void TResultsPage::ShowColumns(TrackingView view) {
   shown_ = view;
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
-    const bool wasDirty = campaign.IsDirty();
     Workspace().Recipients.History.Follow([this] { CalculTrackingDate(); });
-    if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }
   TRecipientsGrid &grid = view_->Grid();
