@@ -84,6 +84,17 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   });
   workspace.Recipients.List().AddListener(*this);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsView::DestFileChanged);
+  connect(&workspace.Recipients, &TRecipients::BeforeRefresh, this, [this] {
+    const TKeyList &keys = grid_->View().Keys();
+    chosenKeys_.clear();
+    for (int key = 0; key < keys.GetCount(); ++key)
+      if (keys_->GetInFilters(key + 1)) chosenKeys_.emplace_back(keys.getKeyValue(key));
+  });
+  connect(&workspace.Recipients, &TRecipients::Refreshed, this, [this] {
+    for (const std::string &value : chosenKeys_)
+      if (const int key = grid_->View().Keys().IndexOf(value); key >= 0)
+        keys_->SetChecked(keys_->KeyCol(), key + 1, true);
+  });
   connect(grid_, &TCustomGrille::Selected, this, [this] {
     TRecipients &recipients = workspace_.Recipients;
     if (&recipients.SeenView() == &grid_->View()) recipients.SetCurrent(grid_->GetCurrentRow());

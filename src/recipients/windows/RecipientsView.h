@@ -55,4 +55,5 @@ private:
   QTimer *marksTimer_, *keysTimer_;
   Indexation indexation_ = Indexation::None;
   int linkId_ = 0, countedRows_ = 0;
+  std::vector<std::string> chosenKeys_; // before a refresh
 };

@@ -569,6 +569,17 @@ TEST_F(RecipientsPage, TheChosenGroupStaysWhenPeopleCountAsReached) {
   EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Carl"));
 }
 
+TEST_F(RecipientsPage, ARefreshKeepsTheChosenGroup) {
+  Open("Email\tNom\r\nb@x.example\tB\r\nc@y.example\tC\r\n");
+  View().IndexationBtnClick(Indexation::Domains);
+  ASSERT_TRUE(View().Keys().SelectKeyValue("x.example"));
+  TFetchedTable table{.Infos = {.List = "Recipients.txt", .Mapping = {{"Email", {"Email"}}, {"Nom", {"Nom"}}}}};
+  table.People.LoadFromText("Email\tNom\nc@y.example\tC\nb@x.example\tB\na@x.example\tA\n");
+  workspace.Recipients.Refresh({table});
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("Nom"), ElementsAre("B", "A"));
+}
+
 TEST_F(RecipientsPage, ARefreshKeepsTheSorting) {
   Open("Email\tNom\r\nb@x.example\tB\r\nc@x.example\tC\r\n");
   Grid().DoColSort(*Grid().getColByField(List().Fields().FindByCaption("Nom")));
