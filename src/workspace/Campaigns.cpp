@@ -1025,7 +1025,7 @@ void TCampaigns::AskWhatToOpen(const char *text) {
     return;
   }
   const bool isFirst = !text && w_.Program.LastCampaign.empty(); // nothing is missing then
-  if (isFirst && !w_.RecentCampaigns.Folders().empty()) // the last start ended while it opened one
+  if (isFirst && !w_.RecentCampaigns.Folders().empty())          // the last start ended while it opened one
     return void(LoadCampaign());
   const std::string example = isFirst ? SampleCampaign(w_.Folders.Campaigns) : "";
   const bool offersExample = !example.empty();

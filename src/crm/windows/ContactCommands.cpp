@@ -69,8 +69,9 @@ QMenu *TContactCommands::Menu(const char *name, const char *icon, const std::vec
 
 void TContactCommands::AddContactCommands() {
   Add("AcUndo", "arrow-u-up-left", [this] { Return(&TContactHistory::Undo); })->setShortcuts(QKeySequence::Undo);
-  Add("AcRedo", "arrow-u-up-right", [this] { Return(&TContactHistory::Redo); })
-      ->setShortcuts({QKeySequence(QKeySequence::Redo), QKeySequence(Qt::CTRL | Qt::Key_Y)});
+  Add("AcRedo", "arrow-u-up-right", [this] {
+    Return(&TContactHistory::Redo);
+  })->setShortcuts({QKeySequence(QKeySequence::Redo), QKeySequence(Qt::CTRL | Qt::Key_Y)});
   Add("AcInsert", "user-plus", [this] { Insert(false); })->setShortcut(Qt::Key_Insert);
   Add("AcDuplicateContact", "copy-simple", [this] { Insert(true); })->setShortcut(Qt::CTRL | Qt::Key_D);
   Add("AcRemoveSelected", "trash", [this] { Delete(grid_.SelectedRows(), false); });

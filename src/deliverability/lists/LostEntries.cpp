@@ -95,7 +95,7 @@ TRemovals::TRemovals(const std::string &listPath) {
 
 bool TRemovals::IsFreedSince(std::string_view entry, int64_t moment) const {
   const auto found = moments_.find(LowerText(TrimView(entry)));
-  return moment > 0 && found != moments_.end() && moment < found->second;
+  return moment > 0 && found != moments_.end() && moment <= found->second;
 }
 
 void ExpectEntries(const std::string &listPath, const std::string &ownData, const std::vector<std::string> &entries) {
