@@ -12,6 +12,7 @@
 //
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
+#include "base/Errors.h"
 #include "base/Paths.h"
 #include "service/Backup.h"
 #include "service/FileRoutes.h"
@@ -28,6 +29,7 @@
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
 #include <csignal>
+#include <filesystem>
 #include <fmt/format.h>
 #include <iostream>
 #include <map>
@@ -267,8 +269,10 @@ int main(int argc, char **argv) {
     else if (!command) return Run(settings, testFaults);
     else command(settings, argumentOfCommand);
     return 0;
+  } catch (const std::filesystem::filesystem_error &error) {
+    fmt::print(stderr, "{}\n", EFileError(error.path1().string(), error.code().value()).what());
   } catch (const std::exception &error) {
     fmt::print(stderr, "{}\n", error.what());
-    return 1;
   }
+  return 1;
 }

@@ -140,6 +140,12 @@ TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
   EXPECT_EQ(restored.PrepareDelivery(campaign).Count, 1);
 }
 
+TEST(Company, ABackupThatCantBeMadeSaysWhy) {
+  const TServicePeer service;
+  EXPECT_EQ(service.Run("--backup /" + std::string(300, 'x') + "/service.zip"), 1 << 8);
+  EXPECT_THAT(ReadFile(service.Data() + "../command"), AllOf(StartsWith("/xxx"), HasSubstr(": ")));
+}
+
 /// Mail services say it for their people, once, and programs may not be back for weeks. `isLost`: the disk, not only the service.
 TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
   for (const bool isLost : {false, true}) {
