@@ -618,8 +618,7 @@ std::vector<std::string> AskRoutingServers(TJob &job, const TBouncesRequest &req
     job.Say(Loc("qsBounceRoutingInit"));
     TRequestHttpParams params;
     ConnectToJob(params, job);
-    AddressRoutingServer(params,
-                         "http://" + server + "/getallbounces?times=1&ids=" + Replace(request.Routing.Ids, ";", "+"),
+    AddressRoutingServer(params, server + "/getallbounces?times=1&ids=" + Replace(request.Routing.Ids, ";", "+"),
                          request.Secret);
     params.Timeout = request.TimeOut;
     params.Proxy = request.Proxy;

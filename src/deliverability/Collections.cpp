@@ -4,8 +4,10 @@
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "online/AccountService.h"
 #include "online/ProxyAuthenticate.h"
 #include "online/SilentServers.h"
+#include "routing/RoutingServer.h"
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -118,11 +120,12 @@ TBouncesRequest TCollections::RoutingRequestOf(const std::string &campaignId, co
                                                const std::string &campaignFolder) const {
   const bool overridden = cheats_.Activated && !cheats_.RoutPolling.empty();
   TBouncesRequest request;
-  request.Routing = {.Servers = ParseTokens(overridden ? cheats_.RoutPolling : session_.Account.RoutServers, "|\r\n"),
-                     .CampaignId = campaignId,
-                     .Ids = ids,
-                     .CampaignFolder = campaignFolder,
-                     .OnlyMissing = TSessionPeople::AreAny(campaignFolder)};
+  request.Routing = {
+      .Servers = RoutingServers(session_.Account, overridden ? cheats_.RoutPolling : session_.Account.RoutServers),
+      .CampaignId = campaignId,
+      .Ids = ids,
+      .CampaignFolder = campaignFolder,
+      .OnlyMissing = TSessionPeople::AreAny(campaignFolder)};
   Complete(request, session_, tracking_);
   return request;
 }
@@ -131,7 +134,7 @@ std::optional<TBouncesRequest> TCollections::RoutingRequest() {
   const TCampaignPreferences &campaign = session_.Campaign.Preferences;
   TBouncesRequest request = RoutingRequestOf(campaign.CampaignId, campaign.Routing.Ids, session_.Campaign.Folder);
   if (!request.Routing.Servers.empty() && !request.Routing.Ids.empty()) return request;
-  session_.Ask.Tell(Loc("qsBounceNotRouted"));
+  session_.Ask.Tell(IsOfFormerAddress(session_.Account) ? ServiceFailure(0) : Loc("qsBounceNotRouted"));
   return {};
 }
 

@@ -97,10 +97,16 @@ bool IsServiceAt(const std::string &pages, const TCheckRegisterJob &request, TJo
   return RequestHttp(params) == 200 && params.Content.find("p=vcf") != std::string::npos;
 }
 
-/// The service may tell its platform by another of its names than the one that is set up here. It is reached as the account is: any
-/// other server gets neither the key nor an encrypted connection.
-void ReachOwnPlatform(TAccountAnswer &account) {
+std::string ServerOf(const TUrlParts &url) { return (url.Secure ? "https://" : "http://") + url.Host + ":" + url.Port; }
+
+/// The service may tell its platform by another of its names than the one that is set up here. It is reached as the account is, and
+/// so is an unencrypted address that an encrypted service tells.
+void ReachOwnServers(TAccountAnswer &account) {
   const TUrlParts told = ParseURL(account.GetUrl), service = TServiceInfos::Load().Account;
+  account.Server = ServerOf(service);
+  for (std::string *address : {&account.GetUrl, &account.DnlUrl, &account.ListUrl})
+    if (const TUrlParts url = ParseURL(*address); service.Secure && !url.Host.empty() && !url.Secure)
+      *address = account.Server + url.Path;
   if (told.Host.empty() || service.Host.empty()) return;
   const std::string server = told.Host + ":" + told.Port, own = service.Host + ":" + service.Port;
   if (EqualNoCase(account.RoutHost, told.Host) && account.RoutPort == told.Port) {
@@ -124,6 +130,12 @@ std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view lang
       infos.TotalDest, EncodeURLBase64(infos.RoutID, true), infos.TotalRout, priority, infos.MsgSize,
       HTTPEncode(infos.CallTime), infos.TotalCampaign, infos.GenericsCampaign, infos.TrapsCampaign, infos.DRC ? 1 : 0);
   return infos.ExtraParams.empty() ? query : query + "&" + infos.ExtraParams;
+}
+
+std::string ServiceServer() { return ServerOf(TServiceInfos::Load().Account); }
+
+bool IsOfFormerAddress(const TAccountAnswer &account) {
+  return !account.Server.empty() && account.Server != ServiceServer();
 }
 
 bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
@@ -182,7 +194,7 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
                                                                        {"ForceNoTrk", &TAccountAnswer::ForceNoTrk},
                                                                        {"CanRout", &TAccountAnswer::CanRout}};
   for (const auto &[key, member] : flags) account.*member = fields.ReadInteger(key) != 0;
-  ReachOwnPlatform(account);
+  ReachOwnServers(account);
   return true;
 }
 

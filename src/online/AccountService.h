@@ -52,5 +52,9 @@ struct TCheckRegisterJob {
 
 /// The query of the request, for other jobs that ask the same service.
 std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view language);
+/// "https://host:port", as it is set up now.
+std::string ServiceServer();
+/// The service has got another address here since: it is to be asked again, and nothing goes to the former one.
+bool IsOfFormerAddress(const TAccountAnswer &account);
 /// False when the answer isn't one of an account service that knows us.
 bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account);

@@ -12,7 +12,7 @@ constexpr const char *FormType = "application/x-www-form-urlencoded";
 } // namespace
 
 void THttpRoutingPlatform::Address(THttpParams &params, const std::string &path, std::stop_token stop) const {
-  AddressRoutingServer(params, "http://" + server_.Host + ":" + server_.Port + path, server_.Secret);
+  AddressRoutingServer(params, server_.Url + path, server_.Secret);
   params.Timeout = server_.TimeOut;
   params.Proxy = server_.Proxy;
   params.Stop = std::move(stop);
@@ -92,9 +92,7 @@ std::optional<TSessionOver> THttpRoutingPlatform::HowItWent(const std::string &i
 std::string THttpRoutingPlatform::AnswerPage(const std::string &id, std::stop_token stop) {
   const std::string answer = Told(id, std::move(stop)).value_or(TIni()).ReadString(id, "authid");
   if (answer.empty()) return "";
-  return TRoutingSession{
-      .Id = id, .AuthId = answer, .Server = RoutingServerUrl("http://" + server_.Host + ":" + server_.Port)}
-      .CancelUrl();
+  return TRoutingSession{.Id = id, .AuthId = answer, .Server = server_.Url + "/"}.CancelUrl();
 }
 
 TPlatformClock THttpRoutingPlatform::ServerDate(std::stop_token stop) {

@@ -13,7 +13,7 @@
 #include <string>
 
 struct TRoutingServerAddress {
-  std::string Host, Port;
+  std::string Url;     // see RoutingServers
   int TimeOut = 45000; // milliseconds
   TCredentials Proxy = {};
   std::string Secret = {}; // of the online service

@@ -7,14 +7,13 @@ void TRoutingCounters::CollectNumbers(const TNumbersRequest &request,
   CollectNumbersClear();
   int index = 0;
   for (const std::string &server : request.Servers) {
-    const std::string url = request.AreUrls ? server : "http://" + server + "/getnumbers2?ids=" + request.Ids;
     running_.push_back(jobs_.Start<TNumbersAnswer>(
         [=, index = index++](TJob &job, TNumbersAnswer &answer) {
           answer.Index = index;
-          answer.Url = url;
+          answer.Server = server;
           TRequestHttpParams params;
           ConnectToJob(params, job);
-          AddressRoutingServer(params, url, request.Secret);
+          AddressRoutingServer(params, server + "/getnumbers2?ids=" + request.Ids, request.Secret);
           params.Timeout = request.TimeOut;
           params.Proxy = request.Proxy;
           answer.Status = RequestHttp(params);

@@ -8,9 +8,8 @@
 #include <vector>
 
 struct TNumbersRequest {
-  std::vector<std::string> Servers; // "host:port", or whole addresses
-  bool AreUrls = false;
-  std::string Ids; // as they stand in the query
+  std::vector<std::string> Servers; // see RoutingServers
+  std::string Ids;                  // as they stand in the query
   int TimeOut = 15000;
   TCredentials Proxy = {};
   std::string Secret = {}; // of the online service
@@ -18,7 +17,7 @@ struct TNumbersRequest {
 
 struct TNumbersAnswer {
   int Index = 0; // of the server
-  std::string Url;
+  std::string Server;
   int Status = 0; // or an HttpResult, with its text
   std::string ErrorText, Answer;
 };

@@ -152,7 +152,7 @@ std::vector<std::string> TRoutingSessions::Ids() const {
 
 std::vector<std::string> TRoutingSessions::Servers() const {
   const bool overridden = cheats_.Activated && !cheats_.RoutPolling.empty();
-  return ParseTokens(overridden ? cheats_.RoutPolling : session_.Account.RoutServers, "|\r\n");
+  return RoutingServers(session_.Account, overridden ? cheats_.RoutPolling : session_.Account.RoutServers);
 }
 
 // Asking
@@ -205,7 +205,7 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
   --pending_;
   if (answer.Status == 200) {
     const TIni sections(answer.Answer);
-    const std::string server = RoutingServerUrl(answer.Url);
+    const std::string server = answer.Server + "/";
     const auto time = [&](const std::string &id, const char *key) {
       return DecodeDateISO8601(sections.ReadString(id, key), true);
     };
@@ -575,15 +575,13 @@ void TRoutingSessions::Clock() {
 
 std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform(const TAccountAnswer &account) const {
   if (MakePlatform) return MakePlatform();
-  TRoutingServerAddress server{.Host = account.RoutHost, .Port = account.RoutPort};
-  if (cheats_.Activated && !cheats_.RoutSend.empty()) {
-    const size_t colon = std::min(cheats_.RoutSend.find(':'), cheats_.RoutSend.size());
-    server.Host = cheats_.RoutSend.substr(0, colon);
-    server.Port = cheats_.RoutSend.substr(std::min(colon + 1, cheats_.RoutSend.size()));
-  }
-  if (server.Host.empty()) return nullptr;
-  if (server.Port.empty()) server.Port = "80";
-  server.TimeOut = session_.Options.TimeOut_Com;
+  const std::string named = account.RoutHost.empty() || account.RoutPort.empty()
+                                ? account.RoutHost
+                                : account.RoutHost + ":" + account.RoutPort;
+  const std::vector<std::string> urls =
+      RoutingServers(account, cheats_.Activated && !cheats_.RoutSend.empty() ? cheats_.RoutSend : named);
+  if (urls.empty()) return nullptr;
+  TRoutingServerAddress server{.Url = urls.front(), .TimeOut = session_.Options.TimeOut_Com};
   server.Proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   server.Secret = tracking_.Secret();
   return std::make_shared<THttpRoutingPlatform>(std::move(server));
@@ -631,7 +629,7 @@ std::vector<std::string> TRoutingSessions::UploadsInDoubt() const {
 void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
   if (UploadsInDoubt().empty()) return onEnd();
   finding_ = FindPlatform([this, onEnd = std::move(onEnd)](const std::shared_ptr<TRoutingPlatform> &platform) {
-    platform ? AskForVerdicts(onEnd) : onEnd();
+    platform ? AskForVerdicts(platform, onEnd) : onEnd();
   });
 }
 
@@ -721,9 +719,9 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id, const std::vector<std:
   return isDone;
 }
 
-void TRoutingSessions::AskForVerdicts(std::function<void()> onEnd) {
+void TRoutingSessions::AskForVerdicts(const std::shared_ptr<TRoutingPlatform> &platform, std::function<void()> onEnd) {
   resolving_ = session_.Jobs.Start<TVerdicts>(
-      [ids = UploadsInDoubt(), platform = Platform()](TJob &job, TVerdicts &verdicts) {
+      [ids = UploadsInDoubt(), platform](TJob &job, TVerdicts &verdicts) {
         for (const std::string &id : ids)
           verdicts.Items.emplace_back(id, platform->Withdraw(id, TRoutingPlatform::TakeBack::Unconfirmed, job.Stop()));
       },

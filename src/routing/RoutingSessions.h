@@ -97,7 +97,7 @@ public:
   std::function<TJobHandle(const std::string &id, TOnRefused then)> FindRefused;
 
   // For a send
-  /// The platform that takes campaigns; none while the account service hasn't named it.
+  /// The platform that takes campaigns; none while the account service hasn't named it at its present address.
   std::shared_ptr<TRoutingPlatform> Platform() const { return Platform(session_.Account); }
   /// The one that another answer of the account service names.
   std::shared_ptr<TRoutingPlatform> Platform(const TAccountAnswer &account) const;
@@ -168,7 +168,7 @@ private:
   void StopRest(const std::string &id);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
   void WriteHistory(const std::string &id, const std::string &line, const std::vector<std::string> &details = {});
-  void AskForVerdicts(std::function<void()> onEnd);
+  void AskForVerdicts(const std::shared_ptr<TRoutingPlatform> &platform, std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();
   bool IsElsewhere(const std::string &id) const;

@@ -2,9 +2,11 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "online/AccountService.h"
 #include "online/ProxyAuthenticate.h"
 #include "online/ServiceMemory.h"
 #include "routing/OpenSessions.h"
+#include "routing/OtherService.h"
 #include "routing/Patience.h"
 #include "routing/SessionPeople.h"
 #include "sending/PlannedSend.h"
@@ -150,6 +152,8 @@ void TBlockedMeanwhile::Find(TLook &look) {
                       [&](const std::string &address) { return MayBeWrittenTo(address, known.Lists.get()); });
       }
       std::ranges::move(sessions.Gone(session.Id), std::back_inserter(people.Addresses));
+      std::ranges::sort(people.Addresses); // who was deleted may be blocked too
+      people.Addresses.erase(std::ranges::unique(people.Addresses).begin(), people.Addresses.end());
       if (!people.Addresses.empty() || isDue(session) || look.AsksAll) look.People.push_back(std::move(people));
       if (session.Start <= now || !(look.Former.empty() || isDue(session))) continue; // at each start, and in the end
       if (const std::string name = CampaignOf(session.Id, look.CampaignsFolder); !name.empty())
@@ -170,16 +174,28 @@ void TBlockedMeanwhile::FindLeftOut(TLook &look) {
 void TBlockedMeanwhile::Tell(const TLook &found) {
   finding_ = routing_.FindPlatform([this, found](const std::shared_ptr<TRoutingPlatform> &platform) {
     looking_ = session_.Jobs.Start<TLook>(
-        [found, platform](TJob &job, TLook &look) {
+        [found, platform, service = session_.Account.Service](TJob &job, TLook &look) {
           look = found;
+          look.Service = service;
           Tell(look, platform.get(), job.Stop());
         },
         {.OnEnd = [this](const TLook &look) { Told(look); }});
   });
 }
 
+/// On any thread. Another service must not hear of people of the former one: the next look knows whose sessions they are.
+void TBlockedMeanwhile::MeetPlatform(TLook &look) {
+  try {
+    if (!MeetService(look.Service, look.ApplicationData, look.Folder)) return;
+  } catch (const ETovarelle &) { // a disk that isn't there just now
+  }
+  look.People.clear();
+  look.IsComplete = false;
+}
+
 /// On any thread.
 void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop) {
+  if (platform) MeetPlatform(look);
   const TOpenSessions sessions(look.Folder);
   bool areAnswered = true;
   for (const TPeople &people : look.People) {
@@ -288,6 +304,7 @@ void TBlockedMeanwhile::TakeAccount(const std::string &answer) {
   const bool isOther = life != account.Life;
   if (isOther && !life.empty()) named_.clear(); // a restored service asks anew
   if (isOther && Forgetful() && timer_.isActive()) timer_.start(0);
+  if (IsOfFormerAddress(session_.Account) && !session_.Flags.GetAppFlag(AppFlag::Sending)) tracking_.AskForAccount();
 }
 
 std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) {
@@ -307,8 +324,8 @@ void TBlockedMeanwhile::NameTooLate(const TLook &told) {
   if (!people.empty()) session_.Ask.Tell(LocFormat("qsBlockedTooLate", AllNamesOf(people)), Picture::Stopped);
 }
 
-/// A service that has got another key says nothing of them any more, nor who has unsubscribed. The platform goes on all the
-/// same; what this program has planned itself may have to wait.
+/// A service that has got another key says nothing of them any more, nor who has unsubscribed; nor does one whose new address is
+/// wrong here. The platform goes on all the same; what this program has planned itself may have to wait.
 void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
   std::set<std::string> atPlatform, own;
   for (const auto &[id, open] : told.Open) atPlatform.insert(NameOf(told, id));
@@ -316,7 +333,8 @@ void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
     if (!planned.HasBegun) own.insert(LastFolder(planned.CampaignFolder));
   if (atPlatform.empty() && own.empty()) return;
   if (status == 200) isRefused_ = false;
-  if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
+  const bool isLost = status != 0 && status != 200 && IsOfFormerAddress(session_.LastAccount());
+  if ((!IsServiceRefusal(status) && !isLost) || std::exchange(isRefused_, true)) return;
   std::string text = ServiceFailure(status);
   for (const auto &[key, campaigns] : {std::pair("qsRefusedSessions", atPlatform), {"qsRefusedCampaigns", own}}) {
     std::string names;
@@ -393,6 +411,7 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::FindAtOnce(bool asksAll) {
 
 void TBlockedMeanwhile::TellAtOnce(TLook &look, const std::shared_ptr<TRoutingPlatform> &platform) {
   const TPatience patience(mostAtEnd);
+  look.Service = session_.Account.Service;
   Tell(look, platform.get(), patience.Token());
 }
 

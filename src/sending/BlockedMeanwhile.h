@@ -38,6 +38,7 @@ private:
     std::vector<std::string> Addresses = {};
   };
   struct TLook {
+    std::string Service = {};  // whose platform hears of it
     std::string Campaign = {}; // folder of the open one
     std::string CampaignsFolder = {}, ApplicationData = {};
     std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
@@ -70,6 +71,7 @@ private:
   void Told(const TLook &told);
   static void Find(TLook &look);
   static void Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop);
+  static void MeetPlatform(TLook &look);
   static bool FindTooLate(TLook &look, TRoutingPlatform &platform, const TPeople &people, const std::stop_token &stop);
   static void TellAgain(TLook &look, const std::stop_token &stop);
   static std::string KeepPeople(const TLook &look, const std::string &session, std::vector<std::string> people = {});

@@ -225,7 +225,8 @@ void TSendSession::Registered(bool ok, const std::string &error) {
   if (!MayStart(order_.IsTest())) return GiveUp();
   routingId_.clear();
   if (IsRouted()) {
-    if (!IsRoutingId(session_.Account.RoutID) || !routing_.Platform()) {
+    platform_ = routing_.Platform();
+    if (!IsRoutingId(session_.Account.RoutID) || !platform_) {
       Refuse(Loc("qsTrackingAccessError"));
       return GiveUp();
     }
@@ -654,7 +655,7 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
   if (engine == SendMode::Relay) return std::make_shared<TRelayRun>(Plan(), LocUrl("~relay"));
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
   return std::make_shared<TRoutingRun>(
-      Plan(), TRoutingPlan{.Platform = routing_.Platform(),
+      Plan(), TRoutingPlan{.Platform = platform_,
                            .RoutingId = routingId_,
                            .CampaignId = preferences.CampaignId,
                            .JobDescription = CalcRoutingInfoStream(session_, order_.IsTest(), Scheduled()),

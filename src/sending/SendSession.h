@@ -15,6 +15,7 @@
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
 #include "base/LockFile.h"
+#include "routing/RoutingPlatform.h"
 #include "sending/BlockedMeanwhile.h"
 #include "sending/KeptRoom.h"
 #include "sending/MailRun.h"
@@ -195,10 +196,11 @@ private:
   std::chrono::steady_clock::time_point due_; // when its time had come
   int sentWhenPlanned_ = 0;                   // people
   TSmtpSetup plannedSender_;
-  bool isLoginKnown_ = false;               // its server has taken the login
-  std::vector<std::string> plannedWithout_; // what only other computers have
-  std::string routingId_;                   // of a session of the routing platform
-  std::optional<int> reachedBefore_;        // people, when the campaign was never sent before
+  bool isLoginKnown_ = false;                  // its server has taken the login
+  std::vector<std::string> plannedWithout_;    // what only other computers have
+  std::string routingId_;                      // of a session of the routing platform
+  std::shared_ptr<TRoutingPlatform> platform_; // that takes it
+  std::optional<int> reachedBefore_;           // people, when the campaign was never sent before
   TJobHandle job_, login_, search_, hearing_;
   TDateTime nextHearing_;
 };

@@ -15,6 +15,7 @@ struct TReportedSend {
 /// What the account service told, under the names of its keys. Without an accepted answer all is empty.
 struct TAccountAnswer {
   std::string Failure;                               // but this: why the service gave none, for people
+  std::string Server;                                // "https://host:port", where the service was asked
   int AccountType = 0;                               // 0: unknown
   int AccountNumber = -1;                            // for the check of the sender's domain; -1: not told
   std::string ComUrl, ComUrlTracking, ComUrlRouting; // pages that the service wants people to see

@@ -74,6 +74,8 @@ public:
                             SendMode mode = SendMode::Direct) const;
   /// Empty but for Failure when the service gave no answer.
   void TakeAccount(const TAccountAnswer &answer);
+  /// The latest that the service gave, also when it hasn't answered since.
+  const TAccountAnswer &LastAccount() const { return accepted_; }
   /// How the campaign is followed. While its send is prepared, or waits, the service may be asked about others, or fail.
   TTrackingInfos TrackingInfos(const TCampaignDocument &campaign) const;
 
@@ -82,7 +84,7 @@ public:
   const TUploadFtpSite *WebCopySite() const { return WebCopy() ? UploadSites.Find(WebCopy()->FTPNickName) : nullptr; }
 
 private:
-  TAccountAnswer accepted_; // the latest answer that was one
+  TAccountAnswer accepted_;
   struct TLinks {
     std::string Id, PersonKey;
   };

@@ -72,7 +72,7 @@ TEST_F(Routing, KeepsTheBouncesOfServersBeforeOneThatFails) {
   ForcePath(disk / "Spring/");
   WriteFile(disk / "Spring/Preferences.ini", "[Tracking]\r\nIDCMP=7\r\n[Others]\r\nStatID=a b\r\n");
   const TBouncesResults results = Run([&](auto callbacks) {
-    const std::string host = "127.0.0.1:";
+    const std::string host = "http://127.0.0.1:";
     return DownloadBounces(
         jobs,
         {.BlacklistsFolder = lists,
@@ -130,7 +130,7 @@ TEST_F(Routing, AnUnknownIdStaysUntilItsCampaignIsKnown) {
 TEST_F(Routing, CountersOfADeadServerHoldUpNobody) {
   TRawServer one(TRawServer::Ok("1\n2")), two(TRawServer::Ok("3"));
   const int dead = FreePort();
-  const std::string host = "127.0.0.1:";
+  const std::string host = "http://127.0.0.1:";
   TRoutingCounters counters(jobs);
   std::vector<TNumbersAnswer> answers;
   const auto keep = [&](const TNumbersAnswer &answer) { answers.push_back(answer); };
@@ -169,12 +169,11 @@ TEST_F(Routing, TheOwnServiceAnswers) {
   }
   SendServiceTo("~qvservice", service.ProgramsUrl() + "/qv/account");
   const TBouncesResults bounces = Run([&](auto callbacks) {
-    return DownloadBounces(
-        jobs,
-        {.BlacklistsFolder = lists,
-         .Routing = {.Servers = {service.ProgramsUrl().substr(7)}, .CampaignId = "C1", .Ids = "r1;r2"},
-         .Secret = service.Secret()},
-        std::move(callbacks));
+    return DownloadBounces(jobs,
+                           {.BlacklistsFolder = lists,
+                            .Routing = {.Servers = {service.ProgramsUrl()}, .CampaignId = "C1", .Ids = "r1;r2"},
+                            .Secret = service.Secret()},
+                           std::move(callbacks));
   });
   EXPECT_EQ(bounces.Error, "");
   EXPECT_EQ(bounces.Found, 2);

@@ -79,6 +79,21 @@ TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
   EXPECT_EQ(answer.AnswerText, EncodeURLBase64(told, false));
 }
 
+TEST_F(TrackingActions, NothingLeavesUnencryptedForAServiceThatIsReachedEncrypted) {
+  LetServiceBe("https://news.example.com:8443/qv/account");
+  TAccountAnswer account;
+  ASSERT_TRUE(ReadAccountAnswer(EncodeURLBase64("|COK|GetUrl=http://inner:8750/qv/ev?|DnlUrl=http://inner:8750/r/|"
+                                                "ListUrl=https://lists.a.com/|RoutHost=inner|RoutPort=8750|",
+                                                false),
+                                account));
+  EXPECT_EQ(account.GetUrl + " " + account.DnlUrl + " " + account.ListUrl,
+            "https://news.example.com:8443/qv/ev? https://news.example.com:8443/r/ https://lists.a.com/");
+  EXPECT_EQ(account.RoutHost + ":" + account.RoutPort, "news.example.com:8443");
+  EXPECT_FALSE(IsOfFormerAddress(account));
+  LetServiceBe("https://new.example.org:8443/qv/account");
+  EXPECT_TRUE(IsOfFormerAddress(account));
+}
+
 TEST_F(TrackingActions, WhatHoldsForAPreviewHoldsForNothingElse) {
   TRawServer server(TRawServer::Ok(EncodeURLBase64("|COK|CanRout=1|RoutID=1-2|", false)));
   LetServiceBe(server.Address());

@@ -7,6 +7,7 @@
 #include "peers/RawServer.h"
 #include "routing/NotedSessions.h"
 #include "routing/OpenSessions.h"
+#include "routing/RoutingServer.h"
 #include "routing/ScriptedPlatform.h"
 #include "routing/SessionPeople.h"
 #include "routing/SessionTexts.h"
@@ -76,6 +77,29 @@ protected:
   std::shared_ptr<TScriptedPlatform> platform = std::make_shared<TScriptedPlatform>();
   TRoutingSessions sessions{session, tracking, recipients, cheats};
 };
+
+TEST_F(RoutingSessions, ServersAreAskedAsTheAccountIsAndOnlyWhileItsAddressHolds) {
+  const auto letServiceBe = [](const std::string &address) {
+    TCheats services;
+    services.Activated = true;
+    services.Addresses["~qvservice"] = address;
+    services.ApplyCheatsHosts();
+  };
+  session.Account.Server = "https://news.example.com:8443";
+  session.Account.RoutHost = "news.example.com";
+  session.Account.RoutPort = "8443";
+  sessions.MakePlatform = {};
+  letServiceBe("https://news.example.com:8443/qv/account");
+  EXPECT_THAT(RoutingServers(session.Account, "news.example.com:8443\r\nother.example.com:80"),
+              ElementsAre("https://news.example.com:8443", "https://other.example.com:80"));
+  EXPECT_TRUE(sessions.Platform());
+  for (const char *address : {"https://new.example.org:8443/qv/account", "http://news.example.com:8443/qv/account"}) {
+    letServiceBe(address);
+    EXPECT_THAT(RoutingServers(session.Account, "news.example.com:8443"), IsEmpty());
+    EXPECT_FALSE(sessions.Platform());
+  }
+  TCheats().ApplyCheatsHosts();
+}
 
 TEST_F(RoutingSessions, AreListedNewestFirstWithTheirStates) {
   answer = "[1-3]\r\nstate=-1\r\n[1-10]\r\nstate=3\r\nauthid=s3/cret\r\n[1-5]\r\nstate=1\r\npercent=40\r\nnpai=2\r\n"

@@ -25,6 +25,7 @@
 #include "shared/MessageProofs.h"
 #include "shared/OptionsFile.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Strings.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <QCoreApplication>
@@ -1022,6 +1023,27 @@ TEST_F(PlatformSend, WhoIsDeletedFromTheListGetsNothing) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
 }
 
+TEST_F(PlatformSend, WhoIsDeletedAfterTheServiceGotAnotherAddressGetsNothing) {
+  MakeList(3);
+  UseRouting(true);
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 12)), "OK") << testing::PrintToString(ask.Asked);
+  const std::string account = services.Addresses["~qvservice"];
+  services.Addresses["~qvservice"] = "http://127.0.0.1:1/qv/account";
+  services.ApplyCheatsHosts();
+  ask.Asked.clear();
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); })) << "a wrong one";
+  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("take anybody out"), HasSubstr("\tSpring")));
+
+  services.Addresses["~qvservice"] = Replace(account, "127.0.0.1", "localhost");
+  services.ApplyCheatsHosts();
+  list().Get(1).SetFlag(RowFlag::ToDelete, true);
+  list().Rows().PackToDelete();
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WaitForEnd();
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
 TEST_F(PlatformSend, WhoIsDeletedWhileThePlatformIsAtWorkGetsNothingButAnotherListStopsNobody) {
   constexpr int people = 60;
   UseRouting(true);
@@ -1079,6 +1101,9 @@ TEST_F(PlatformSend, WhoIsBlockedWhileNobodyCanTellThePlatformIsNamedAfterwards)
   ask.Asked.clear();
   SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
   AddToBlacklist(list, {Address(1)});
+  this->list().Get(1).SetFlag(RowFlag::ToDelete, true);
+  this->list().Rows().PackToDelete();
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ASSERT_TRUE(WaitUntil([&] { return server.Reached().size() == 3; }, 30'000));
   EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("Enter its key"), HasSubstr("take anybody out"))));
   std::this_thread::sleep_for(std::chrono::seconds(3));
