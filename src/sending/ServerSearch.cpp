@@ -1,5 +1,6 @@
 #include "sending/ServerSearch.h"
 #include "sending/smtp/SPAM.h"
+#include "sending/smtp/ServerAnswer.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <condition_variable>
@@ -35,7 +36,10 @@ TServerSearch FindMailServer(const TSmtpSetup &smtp, bool isKnown, std::chrono::
     }
     for (int left = pauses; left > 0; --left) {
       const auto seconds = std::chrono::ceil<std::chrono::seconds>(left * pause).count();
-      onAway(result.Error + "\r\n" + LocFormat("qsSmtpTriesAgain", static_cast<int>(seconds)), result.Place);
+      const std::string words = client.AsksForTime();
+      onAway(words.empty() ? result.Error + "\r\n" + LocFormat("qsSmtpTriesAgain", static_cast<int>(seconds))
+                           : TellRetry(words, seconds),
+             result.Place);
       std::unique_lock lock(mutex);
       stopped.wait_for(lock, stop, pause, [] { return false; });
       if (stop.stop_requested() || std::chrono::steady_clock::now() >= end) return result;

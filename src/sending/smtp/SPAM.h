@@ -128,6 +128,8 @@ public:
   /// Told before each pause in which a server that is away may come back, with a text for the person, and where he can mend
   /// it; also while it is looked for the first time. Without a text once it is there.
   std::function<void(const std::string &text, MendAt place)> OnAway;
+  /// The last try found a server that wants to be asked again: its words, else empty.
+  std::string AsksForTime() const { return saidLater_ ? lastWords_ : ""; }
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
