@@ -306,6 +306,7 @@ bool TMailRun::Take(TBatch &batch) {
     if (isAwaited) continue;
     if (waiting != fullDomains_.end()) {
       letter.Reason = waiting->second;
+      if (tried_) tried_->Failed(letter.Address, false); // killed, the next run would begin with them
       Change([](TMailProgress &progress) { ++progress.Counts.Later; });
       continue;
     }

@@ -9,6 +9,7 @@
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "support/MailServer.h"
 #include "support/Share.h"
 #include "support/TemporaryFolder.h"
@@ -462,13 +463,17 @@ TEST_F(MailRun, AProviderThatTakesTheMessageForSpamStopsNobodyElse) {
   TMailPlan plan = Plan(40);
   for (int i = 0; i < 40; ++i)
     plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + (i / 10 == 1 ? "@strict.example" : "@x.example"));
-  server.OnMessage = [](const TMailServer::TMail &mail) {
+  std::string tried;
+  server.OnMessage = [&, folder = plan.CampaignFolder](const TMailServer::TMail &mail) {
+    if (mail.Recipients.front() == "a39@x.example")
+      tried = ReadFileIfExists(folder + CampaignFile::Tried).value_or("");
     return mail.Text.find("@strict.example") == std::string::npos ? "" : "554 5.7.1 Message rejected as spam";
   };
   TMailRun run(std::move(plan));
   EXPECT_EQ(run.Run(), "OK");
   EXPECT_EQ(run.Progress().Counts.Delivered, 30);
   EXPECT_EQ(run.Unreached().size(), 10U) << "each is named";
+  EXPECT_EQ(StringToList(tried, '\n').size(), 10U) << "after a kill they come last, also whom nobody has tried";
 }
 
 TEST_F(MailRun, FewWhoAreRefusedKeepNobodyFromTheMessageWhoWasPutOff) {
