@@ -807,6 +807,51 @@ TEST_F(TEditorTest, BesideAFieldThatIsARowCommandsMeanThatRow) {
   }
 }
 
+TEST_F(TEditorTest, NothingIsWrittenBesideTheCellsOfATable) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string first = "<table><tr><td>tea</td><td>3</td></tr>", row = "<tr><td>oil</td><td>5</td></tr>";
+  const std::string page = first + "{ref_Salem}</table><p>end</p>";
+  for (const char *place : {"row, 0", "row, 1", "row.firstChild, 0", "row.firstChild.firstChild, 3"}) {
+    const auto go = [&] {
+      Show(page);
+      Eval(QString("{const row = document.querySelector('.field-4a7'); getSelection().collapse(%1)}").arg(place));
+    };
+    go();
+    Type("Fish");
+    EXPECT_EQ(Edited(), page) << place;
+    const std::vector<std::function<void()>> brought{
+        [&] { editor.SetSelText("x"); }, [&] { editor.SetSelText("x\ny"); }, [&] { editor.SetSelText("{Name}"); },
+        [&] { editor.InsertHTML("<b>x</b>"); }, [&] { editor.InsertFragment("<p>x</p><p>y</p>", "", false); }};
+    for (size_t i = 0; i < brought.size(); ++i) {
+      go();
+      brought[i]();
+      EXPECT_THAT(Edited(),
+                  testing::MatchesRegex("<table><tr><td>tea</td><td>3.+</td></tr>.ref_Salem.</table><p>end</p>"))
+          << place << i;
+    }
+  }
+  for (const auto &[words, expected] :
+       {std::pair("x", "<td>3x</td></tr></table>"), {"{ref_York}", "</tr>{ref_York}</t"}}) {
+    Show(page);
+    GoTo("{ref_Salem}");
+    editor.SetSelText(words);
+    EXPECT_THAT(Edited(), testing::HasSubstr(expected));
+  }
+  const auto goesOn = [&](const std::string &html, const char *in, const auto &change, const char *expected) {
+    Show(html);
+    GoTo(in, Behind);
+    change();
+    Type("Fish");
+    EXPECT_THAT(Edited(), testing::HasSubstr(expected));
+  };
+  const auto deleteRow = [&] { editor.TableDeleteRow(); };
+  goesOn(first + row + "{ref_Salem}</table>", "oil", deleteRow, "<td>teaFish</td><td>3</td></tr>{ref_Salem}</table>");
+  goesOn(first + "{ref_Salem}" + row + "</table>", "3", deleteRow, "<table>{ref_Salem}<tr><td>oil</td><td>5Fish</td>");
+  goesOn(
+      first + row + "{ref_Salem}</table>", "oil", [&] { editor.AlterTable(1, 2, {}); }, "<td>teaFish</td><td>3</td>");
+  goesOn(page, "tea", deleteRow, "<table>{ref_Salem}</table><p>Fishend</p>");
+}
+
 TEST_F(TEditorTest, BesideAFieldThatIsARowOneGoesOnBelow) {
   editor.SourceOptions.IndentSource = false;
   const std::string table = "<table><tr><td>tea</td><td>3</td></tr>{ref_Salem}</table>";

@@ -140,8 +140,7 @@
     }
     const place = editor.rowOfField(field);
     holder.insertBefore(place, next);
-    const beside = editor.rowBeside(place); // nobody types between rows
-    if (beside) selection().selectAllChildren([...beside.cells].pop()), selection().collapseToEnd();
+    editor.goBeside(place);
     return true;
   };
 })(globalThis.editor ||= {});

@@ -33,12 +33,6 @@
   };
 
   let way = null; // of the last key that moves the caret
-  // From a row for some that was pasted last.
-  editor.leaveField = () => {
-    const table = editor.around(FieldRow)?.closest('table');
-    if (!table) return;
-    selection().setPosition(table.parentNode, [...table.parentNode.childNodes].indexOf(table) + 1);
-  };
   document.addEventListener('keydown', ({key, shiftKey}) => {
     if (/^(Arrow|Home|End|Page)/.test(key)) way = shiftKey ? null : {forward: /Down|Right|End/.test(key)};
   }, true);

@@ -5,7 +5,7 @@
     @media screen { ::highlight(spelling) { text-decoration: underline 1px wavy #d92d20 } }
     @media print { :root { caret-color: transparent } }
     /* between two rows, whatever they look like; no column grows */
-    tr.field-4a7 { display: block !important; width: 0; white-space: nowrap }
+    tr.field-4a7 { display: block !important; width: 0; white-space: nowrap; -webkit-user-modify: read-only }
     tr.field-4a7 > td { all: initial; display: inline-block; padding: 0 4px; font: 13px/1.6 sans-serif; color: #222;
       background: #e8ecf6; -webkit-user-modify: read-only }
     /* as in the program's other windows */

@@ -703,6 +703,7 @@
   // The engine copies the blank beside a link or bold words so: the line could no longer wrap there.
   const withPlainBlanks = html => html.replace(/<span(\s[^>]*)?>(\u00a0|&nbsp;)<\/span>/gi, ' ');
   const into = (html, isPage, isOwn) => editor.step(() => {
+    editor.makeRoomAtField();
     if (isPage) html = withPlainBlanks(html);
     emptyIfAll(!isPage) || endWithText();
     if (!isOwn) editor.beginText?.();
@@ -775,7 +776,9 @@
     ClearSelection: () => editor.step(() => editor.removeField() || emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
       if (/^\{[^{}]+\}$/.test(value)) chooseWholeFields(); // a double click chooses a name without its braces
-      if (/^\{ref_[^{}]*\}$/.test(value) && editor.replaceParts(value)) return;
+      const isForSome = /^\{ref_[^{}]*\}$/.test(value);
+      if (isForSome && editor.replaceParts(value)) return;
+      if (!isForSome || selection().isCollapsed) editor.makeRoomAtField();
       emptyIfAll(true) || endWithText();
       if (value) editor.beginText?.();
       const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null, points = editor.touchedPoints();

@@ -22,16 +22,35 @@
     const node = document.getSelection().rangeCount && document.getSelection().getRangeAt(0)[end];
     return node && (node.nodeType === 1 ? node : node.parentElement).closest('.' + FieldClass);
   };
+  const goToEnd = cell => (document.getSelection().selectAllChildren(cell), document.getSelection().collapseToEnd());
+  const goBehind = table => document.getSelection().setPosition(table.parentNode, [...table.parentNode.childNodes].indexOf(table) + 1);
+  // In a field's row and between rows nobody writes.
+  editor.goBeside = row => {
+    const cell = [...editor.rowBeside(row)?.cells || []].at(-1);
+    cell ? goToEnd(cell) : goBehind(row.closest('table'));
+  };
+  // What a command brings comes beside it, or in its place where it was chosen.
+  editor.makeRoomAtField = () => {
+    const row = rowOfSelection('startContainer');
+    if (!row || row !== rowOfSelection('endContainer')) return;
+    document.getSelection().isCollapsed ? editor.goBeside(row) : editor.removeField();
+  };
+  // From a row for some that was pasted last.
+  editor.leaveField = () => {
+    const row = around('.' + FieldClass);
+    if (row) goBehind(row.closest('table'));
+  };
   // The engine would change nothing where the selection begins in a field's row.
   editor.removeFirstField = () => {
     const row = rowOfSelection('startContainer');
     if (row && row !== rowOfSelection('endContainer')) row.remove();
   };
   editor.removeField = () => {
-    const row = around('.' + FieldClass), beside = row && editor.rowBeside(row), end = rowOfSelection('endContainer');
-    if (!row || (rowOfSelection('startContainer') && end !== row)) return false;
+    const row = around('.' + FieldClass), table = row?.closest('table');
+    if (!row || (rowOfSelection('startContainer') && rowOfSelection('endContainer') !== row)) return false;
+    editor.goBeside(row);
     row.remove();
-    if (beside) document.getSelection().selectAllChildren([...beside.cells].at(-1)), document.getSelection().collapseToEnd();
+    if (!table.rows.length) table.remove();
     return true;
   };
   document.addEventListener('keydown', event => {
@@ -300,9 +319,17 @@
     document.getSelection().selectAllChildren(field.nextElementSibling?.cells[0] || field.cells[0]);
   });
 
+  // Where the row or the cell with the caret goes, the engine would go on in a field's row.
+  function stayIn(table, at, run) {
+    run(at);
+    const {focusNode: node, isCollapsed} = document.getSelection();
+    if (!table.isConnected || !isCollapsed || !/^(table|thead|tbody|tfoot|tr)$/.test(node?.localName)) return;
+    const rows = grid(table), row = rows[Math.min(at.r, rows.length - 1)], cell = row?.[Math.min(at.c, row.length - 1)];
+    cell ? goToEnd(cell) : goBehind(table);
+  }
   const onTable = (run, onField = () => {}) => () => {
     const cell = editor.cell(), table = cell?.closest('table');
-    if (table) editor.step(() => isInField(cell) ? onField(table) : run(table, place(grid(table), cell), cell));
+    if (table) editor.step(() => isInField(cell) ? onField(table) : stayIn(table, place(grid(table), cell), at => run(table, at, cell)));
   };
   const refuse = table => holdsCells(table.rows);
   const onCells = run => onTable((table, at, cell) => refuse(table) || run(table, at, cell), refuse);
@@ -324,8 +351,9 @@
     TableMergeCells: () => selectedCells().length > 1 && editor.step(merge),
     TableSplitCell: onTable(split, refuse),
     AlterTable: (rows, columns, changes) => around('table') && editor.step(() => {
+      const table = around('table');
       editor.commands.SetAttributes(changes);
-      resize(around('table'), rows, columns);
+      stayIn(table, {r: rows, c: 0}, () => resize(table, rows, columns));
     }),
     InsertTable: (rows, columns, table, cell) => editor.step(() => {
       const row = '<tr>' + `<td${cell}>&nbsp;</td>`.repeat(columns) + '</tr>', font = fontOfText();
