@@ -4,6 +4,7 @@
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include <QRegularExpression>
+#include <QStringList>
 #include <algorithm>
 #include <array>
 #include <span>
@@ -113,12 +114,12 @@ size_t TWordsOfHtml::Insert(qsizetype at) {
 }
 
 /// Where most of it stands in plain letters, and in a link only when all of it does: a title or a name in bold comes first in many.
-size_t TWordsOfHtml::MainWords() const {
+size_t TWordsOfHtml::MainWords(size_t from, size_t to) const {
   constexpr qsizetype plainCounts = 3;
   std::pair<bool, qsizetype> most;
-  size_t main = parts_.size();
+  size_t main = to;
   int links = 0, looks = 0;
-  for (size_t i = 0; i < parts_.size(); ++i) {
+  for (size_t i = 0; i < to; ++i) {
     const TPart &part = parts_[i];
     const int opens = !part.Opens.empty() - !part.Closes.empty();
     const std::string &name = part.Opens.empty() ? part.Closes : part.Opens;
@@ -127,22 +128,51 @@ size_t TWordsOfHtml::MainWords() const {
     const auto letters =
         part.IsText ? std::ranges::count_if(part.Words, [](QChar c) { return c.isLetterOrNumber(); }) : 0;
     const std::pair size(links <= 0 && letters > 0, looks > 0 ? letters : letters * plainCounts);
-    if (size > most) main = i, most = size;
+    if (i >= from && size > most) main = i, most = size;
   }
   return main;
 }
 
+/// The main words of each line, or of each cell and point.
+std::vector<size_t> TWordsOfHtml::Places(bool ofLines) const {
+  std::vector<size_t> places;
+  for (size_t from = 0, to = 1; to <= parts_.size(); ++to) {
+    const bool begins = to == parts_.size() || (ofLines ? !parts_[to - 1].IsText && parts_[to - 1].Words == "\n"
+                                                        : IsOneOf(parts_[to].Opens, {"td", "th", "li"}));
+    if (!begins) continue;
+    size_t place = MainWords(from, to);
+    for (size_t i = from; place == to && i < to; ++i)
+      if (parts_[i].IsText) place = i;
+    if (place < to) places.push_back(place);
+    from = to;
+  }
+  return places;
+}
+
 std::string TWordsOfHtml::Instead(const QString &words) const {
-  TWordsOfHtml other = *this;
   const auto hasWords = [](const TPart &part) { return part.IsText && !part.Words.trimmed().isEmpty(); };
   const auto isPicture = [](const TPart &part) { return part.Opens == "img"; };
-  auto place = other.parts_.begin() + static_cast<std::ptrdiff_t>(MainWords());
-  if (place == other.parts_.end()) place = std::ranges::find_if(other.parts_, hasWords);
-  if (place == other.parts_.end()) place = std::ranges::find_if(other.parts_, isPicture);
-  if (place == other.parts_.end()) return HtmlToText(words.toStdString());
+  QStringList lines = words.split('\n');
+  while (lines.size() > 1 && lines.back().isEmpty()) lines.pop_back();
+  const bool isAlike = lines.size() == Text().count('\n') + 1;
+  std::vector<size_t> places = lines.size() > 1 ? Places(isAlike) : std::vector<size_t>();
+  if (places.size() < 2) {
+    auto place = parts_.begin() + static_cast<std::ptrdiff_t>(MainWords(0, parts_.size()));
+    if (place == parts_.end()) place = std::ranges::find_if(parts_, hasWords);
+    if (place == parts_.end()) place = std::ranges::find_if(parts_, isPicture);
+    if (place == parts_.end()) return HtmlToText(words.toStdString());
+    places = {static_cast<size_t>(place - parts_.begin())};
+  } else if (lines.size() > std::ssize(places)) lines.removeAll("");
+  TWordsOfHtml other = *this;
   for (TPart &part : other.parts_)
-    if (part.IsText || isPicture(part) || part.Opens == "br" || part.Opens == "hr")
-      part = {.Source = "", .Words = &part == &*place ? words : "", .IsText = true, .IsChanged = true};
+    if (part.IsText || isPicture(part) || part.Opens == "hr" ||
+        (part.Opens == "br" && !(isAlike && part.Words == "\n")))
+      part = {.Source = "", .Words = "", .IsText = true, .IsChanged = true};
+  for (size_t i = 0; i < places.size() && !lines.empty(); ++i) { // the last one has all that are left
+    const qsizetype count = i + 1 < places.size() ? 1 : lines.size();
+    other.parts_[places[i]].Words = lines.first(count).join('\n');
+    lines.remove(0, count);
+  }
   return other.Html();
 }
 

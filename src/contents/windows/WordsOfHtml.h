@@ -10,7 +10,7 @@ public:
   explicit TWordsOfHtml(const std::string &html);
   QString Text() const;
   bool HasPicture() const { return hasPicture_; }
-  /// These words in the same place and looks, and nothing else of it.
+  /// These words in the same place and looks, and nothing else of it. Each line has the cell or point that showed it.
   std::string Instead(const QString &words) const;
   /// As the document of the field tells it: so many letters from there on have gone, and these stand there now.
   void Change(qsizetype at, qsizetype removed, const QString &added);
@@ -28,7 +28,8 @@ private:
     qsizetype At;
   };
   size_t Insert(qsizetype at);
-  size_t MainWords() const;
+  size_t MainWords(size_t from, size_t to) const;
+  std::vector<size_t> Places(bool ofLines) const;
   bool IsWholeLine(size_t index) const;
   std::vector<TPart> parts_;
   std::optional<TPlace> latest_; // where words were changed last, and in which part

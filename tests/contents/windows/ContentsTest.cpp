@@ -174,6 +174,20 @@ TEST_F(Contents, TheOthersReadNoEmptyPointsAndTables) {
     EXPECT_EQ(TWordsOfHtml(chosen).Instead("Soon"), expected);
 }
 
+TEST_F(Contents, TheOthersReadEachLineInItsCellOrPoint) {
+  const std::string row = "<tr><td><b>Cake</b></td>\n<td>6</td></tr>", points = "<li>one</li><li>two</li>";
+  for (const auto &[chosen, words, expected] :
+       {std::tuple(row, "Tea\n2", "<tr><td><b>Tea</b></td>\n<td>2</td></tr>"),
+        {row, "Tea\n2\n", "<tr><td><b>Tea</b></td>\n<td>2</td></tr>"},
+        {row, "Tea\n\n2", "<tr><td><b>Tea</b></td>\n<td>2</td></tr>"},
+        {row, "Tea\n2\nor 3", "<tr><td><b>Tea</b></td>\n<td>2<BR>or 3</td></tr>"},
+        {points + "<li>three</li>", "a\nb", "<li>a</li><li>b</li>"},
+        {"<tr><td>Cake<br>fresh</td><td>6</td></tr>", "Tea\ngreen\n2", "<tr><td>Tea<br>green</td><td>2</td></tr>"},
+        {"<tr><td>Cake<br>fresh</td><td>6</td></tr>", "Tea\n2", "<tr><td>Tea</td><td>2</td></tr>"},
+        {"<p>all</p>", "a\nb", "<p>a<BR>b</p>"}})
+    EXPECT_EQ(TWordsOfHtml(chosen).Instead(words), expected);
+}
+
 TEST_F(Contents, TakeOverWhatWasChosenInAnyView) {
   Show("<p>Hello</p>");
   workspace->Campaign.Content.SetText("You & me\nBye");
