@@ -696,6 +696,24 @@ TEST_F(TEditorTest, BehindAPointForSomeTheListGoesOn) {
   }
 }
 
+TEST_F(TEditorTest, PointsForSomeKeepTheirLooksAndNewOnesTakeThoseBesideThem) {
+  editor.SourceOptions.IndentSource = false;
+  std::string told;
+  editor.OnTold("lettersForSome", [&](const QJsonValue &value) { told = value.toString().toStdString(); });
+  Show("<ul><li>one</li>{ref_Salem}<li>two</li></ul>");
+  editor.SelectAll();
+  editor.SetFontHTMLSize(6);
+  EXPECT_THAT(Edited(), testing::ContainsRegex("one</font></li>.ref_Salem.<li><font"));
+  EXPECT_EQ(told, "{ref_Salem}");
+
+  const std::string look = "<li style=\"color:red\"><span style=\"font-size:20px\">";
+  Show("<ul>" + look + "one</span></li>{ref_Salem}</ul>");
+  GoTo("{ref_Salem}", Behind);
+  Press(Qt::Key_Return);
+  Type("x");
+  EXPECT_THAT(Edited(), testing::HasSubstr("{ref_Salem}" + look + "x</span></li></ul>"));
+}
+
 /// Its place is seen between the rows, and goes with the table wherever that goes.
 TEST_F(TEditorTest, ARowForSomeStaysInItsTable) {
   editor.SourceOptions.IndentSource = false;

@@ -187,15 +187,40 @@
     }
   };
 
-  // Beside a field that stands for points of a list one goes on with a point of one's own.
+  // A field that stands for points of a list is no point, and looks that it gets here reach none.
+  const isOfFields = node => /^\s*(\{[^{}]*\}\s*)+$/.test(node.textContent);
+  editor.fieldsOfLists = () => [...document.querySelectorAll('ul,ol')].flatMap(list =>
+    [...list.childNodes].filter(node => node.nodeType === 3 && isOfFields(node)));
+  editor.keepFieldsOfLists = () => {
+    const s = document.getSelection(), {anchorNode, anchorOffset, focusNode, focusOffset} = s;
+    const around = () => [...document.querySelectorAll(':is(ul,ol) > :is(b,i,u,font,span,strong,em)')].filter(isOfFields);
+    for (let found = around(); found.length; found = around()) for (const e of found) e.replaceWith(...e.childNodes);
+    if (anchorNode?.isConnected && focusNode.isConnected && (s.anchorNode !== anchorNode || s.focusNode !== focusNode))
+      s.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  };
+
+  // Beside a field that stands for points of a list one goes on with a point of one's own, which looks like those.
+  function pointLike(like) {
+    const copy = e => {
+      const other = e.cloneNode(false);
+      for (const name of ['id', 'value']) other.removeAttribute(name);
+      return other;
+    };
+    const point = like ? copy(like) : document.createElement('li'), says = like?.textContent.trim();
+    let inner = point;
+    for (let e = like; says && (e = [...e.children].find(child => child.textContent.trim() === says)) && !/^(a|ul|ol|table)$/.test(e.localName);)
+      inner = inner.appendChild(copy(e));
+    inner.append(document.createElement('br'));
+    return {point, inner};
+  }
   editor.beginPoint = () => {
     const {focusNode: field, focusOffset, isCollapsed} = document.getSelection();
     if (!isCollapsed || field?.nodeType !== 3 || !/^(ul|ol)$/.test(field.parentNode.localName)) return false;
-    const point = document.createElement('li');
-    point.append(document.createElement('br'));
+    const {previousElementSibling: before, nextElementSibling: behind} = field;
+    const {point, inner} = pointLike([before, behind].find(e => e?.localName === 'li'));
     if (field.data.slice(0, focusOffset).trim()) field.after(point);
     else field.before(point);
-    document.getSelection().setPosition(point, 0);
+    document.getSelection().setPosition(inner, 0);
     return true;
   };
 

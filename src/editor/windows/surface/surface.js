@@ -523,6 +523,7 @@
     rememberHeadings();
     runOnLetters(name, value);
     keepHeadings();
+    editor.keepFieldsOfLists();
     if (!name.startsWith('justify')) editor.tellKeptLetters();
   });
   const formats = {formatBold: 'bold', formatItalic: 'italic', formatUnderline: 'underline'}; // keys of the engine

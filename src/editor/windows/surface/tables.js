@@ -67,21 +67,19 @@
     if (at && isInField(at.nodeType === 1 ? at : at.parentElement)) event.preventDefault();
   });
   // Its cells aren't here: with other columns around them they would stand under wrong headings, or go out unseen.
-  const tellFields = (kind, rows) => {
-    const fields = [...rows].filter(isField).map(row => row.textContent.trim());
-    if (fields.length) editor.tell(kind, fields.join(', '));
+  const tellFields = (kind, fields) => {
+    if (fields.length) editor.tell(kind, fields.map(field => field.textContent.trim()).join(', '));
     return fields.length > 0;
   };
-  const holdsCells = rows => tellFields('rowsForSome', rows);
+  const holdsCells = rows => tellFields('rowsForSome', [...rows].filter(isField));
   // Nor do its words take over the letters that are chosen here.
   editor.tellKeptLetters = () => {
     const selection = document.getSelection();
     if (!selection.rangeCount || selection.isCollapsed) return;
     const range = selection.getRangeAt(0), {startContainer, startOffset, endContainer, endOffset} = range;
-    tellFields('lettersForSome', [...fieldRows].filter(row => { // a line that was chosen by keys ends where the next begins
-      const text = row.cells[0]?.firstChild;
-      return text && range.intersectsNode(text) && !(text === endContainer && !endOffset) && !(text === startContainer && startOffset === text.length);
-    }));
+    const texts = [...[...fieldRows].map(row => row.cells[0]?.firstChild).filter(Boolean), ...editor.fieldsOfLists()];
+    tellFields('lettersForSome', texts.filter(text => // a line that was chosen by keys ends where the next begins
+      range.intersectsNode(text) && !(text === endContainer && !endOffset) && !(text === startContainer && startOffset === text.length)));
   };
   // Other words that came into it make it a row like others.
   editor.mendFields = () => {
