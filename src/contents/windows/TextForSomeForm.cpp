@@ -79,10 +79,7 @@ TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const s
 }
 
 void TTextForSomeForm::Update() {
-  const auto rule = who_->Rule();
-  // "is" stands there from the beginning: somebody may not have come to the value yet.
-  const bool isWhole = rule && (!rule->Value.empty() || rule->Kind == SeekKind::NotEqual);
-  ok_->setEnabled(isWhole && (words_.HasPicture() || !text_->toPlainText().trimmed().isEmpty()));
+  ok_->setEnabled(who_->Rule() && (words_.HasPicture() || !text_->toPlainText().trimmed().isEmpty()));
 }
 
 bool TTextForSomeForm::IsReady() const { return ok_->isEnabled(); }

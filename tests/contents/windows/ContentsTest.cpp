@@ -154,12 +154,15 @@ TEST_F(Contents, TheOthersReadTheirWordsOnTheSameButton) {
   EXPECT_EQ(form.Text().Otherwise, "<a href=\"https://e.org/\"><b>Buy</b></a>");
 }
 
-TEST_F(Contents, ATextMayBeForThoseWhoHaveAValue) {
+TEST_F(Contents, ATextMayBeForThoseWhoHaveAValueOrNone) {
   TTextForSomeForm form(workspace->Contents, "from {City}");
+  form.findChild<QComboBox *>("CBChamps")->setCurrentIndex(-1);
+  EXPECT_FALSE(form.IsReady());
   form.findChild<QComboBox *>("CBChamps")->setCurrentIndex(0);
-  EXPECT_FALSE(form.IsReady()) << "the value may still be missing";
-  form.findChild<QComboBox *>("CBRecherche")->setCurrentIndex(int(SeekKind::NotEqual));
-  EXPECT_TRUE(form.IsReady());
+  for (const SeekKind kind : {SeekKind::Equal, SeekKind::NotEqual}) {
+    form.findChild<QComboBox *>("CBRecherche")->setCurrentIndex(int(kind));
+    EXPECT_TRUE(form.IsReady());
+  }
 }
 
 TEST_F(Contents, TheOthersReadNoEmptyPointsAndTables) {
