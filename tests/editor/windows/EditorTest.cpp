@@ -1329,6 +1329,17 @@ TEST_F(TEditorTest, KeysLeadNowhereOutsideADesign) {
             ",catitle,footbd");
 }
 
+TEST_F(TEditorTest, EachCellIsTakenBackByItself) {
+  editor.SourceOptions.IndentSource = false;
+  Show("<table><tr><td>a</td><td>b</td></tr></table>");
+  GoTo("a", Behind);
+  Type("x");
+  Press(Qt::Key_Tab);
+  Type("y");
+  editor.Undo();
+  EXPECT_EQ(Edited(), "<table><tr><td>ax</td><td>b</td></tr></table>");
+}
+
 TEST_F(TEditorTest, TabMovesThePointsOfAList) {
   editor.SourceOptions.IndentSource = false;
   for (const auto &[source, deeper] :

@@ -172,7 +172,7 @@
   // Another place begins another step.
   for (const type of ['mousedown', 'keydown'])
     document.addEventListener(type, event => {
-      if (type === 'mousedown' || /^(Arrow|Home|End|Page)/.test(event.key)) close();
+      if (type === 'mousedown' || /^(Arrow|Home|End|Page|Tab)/.test(event.key)) close();
     }, true);
 
   editor.startHistory = () => {
