@@ -2144,6 +2144,26 @@ TEST_F(TEditorTest, ADoubleClickChoosesAFieldWhole) {
   }
 }
 
+/// The engine gives its table the colour of the section, which would show at round corners.
+TEST_F(TEditorTest, AMovedButtonLeavesItsSectionBehind) {
+  Show("<table bgcolor=\"#ffffff\"><tr><td><p>one</p><table><tr><td style=\"background-color:#d00;border-radius:9px\">"
+       "<a href=\"https://e.org/\" "
+       "style=\"display:inline-block;color:white\">Buy</a></td></tr></table><p>two</p></td></tr></table>"
+       "<div style=\"background-color:#008\"><p>end</p></div>");
+  GoTo("Buy");
+  QApplication::clipboard()->clear();
+  editor.CutToClipboard();
+  ASSERT_TRUE(WaitUntil([&] { return QApplication::clipboard()->text().contains("Buy"); }));
+  for (const bool isOwn : {true, false}) {
+    GoTo("end", Behind);
+    PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), isOwn);
+    EXPECT_EQ(Eval("getComputedStyle(document.querySelector('div a').closest('table')).backgroundColor"),
+              "rgba(0, 0, 0, 0)")
+        << Edited();
+    editor.Undo();
+  }
+}
+
 TEST_F(TEditorTest, ARowForSomeIsDraggedWithItsTableAlone) {
   Show("<p>begin</p><table><tr><td>tea</td></tr>{ref_Salem}</table><p>end</p>");
   const auto isDragged = [this](const char *first, const char *last) {

@@ -552,8 +552,15 @@
     if (!selection().rangeCount) return;
     section = sectionOf(editor.blockOf(selection().getRangeAt(0).commonAncestorContainer));
   };
+  // Of a button's table nothing shows but the corners.
+  const isBoxOfButton = table => {
+    const cells = table.querySelectorAll('td,th'), link = table.querySelector('a');
+    return table.localName === 'table' && cells.length === 1 && link?.textContent.trim() === table.textContent.trim() &&
+      [cells[0], link].some(e => e.style.backgroundColor || e.hasAttribute('bgcolor'));
+  };
+  const hasOwnGround = e => /^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) && !isBoxOfButton(e);
   const withoutSection = (e, color) => {
-    if (/^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) || e.style.backgroundColor !== color) return;
+    if (hasOwnGround(e) || e.style.backgroundColor !== color) return;
     e.style.removeProperty('background-color');
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
@@ -571,7 +578,7 @@
   document.addEventListener('input', event => {
     if (event.inputType !== 'insertFromDrop' || !selection().rangeCount) return;
     const range = selection().getRangeAt(0);
-    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e, section);
+    for (const e of document.querySelectorAll('span[style],font[style],table[style]')) if (range.intersectsNode(e)) withoutSection(e, section);
   }, true);
   // Chats keep their lines by a rule of their page, and menus hold dish and price apart by another.
   function keepLines(all) {
@@ -590,7 +597,7 @@
     const {style, localName} = e, width = /px$/.test(style.width) ? style.width : /^\d+$/.test(e.getAttribute('width')) && e.getAttribute('width') + 'px';
     for (const name of ['min-width', 'white-space']) style.removeProperty(name);
     // The paper of the page that it comes from; here another colour may lie behind it.
-    if (/^(white|#fff(fff)?|rgb\(255, 255, 255\))$/.test(style.backgroundColor) && !/^(table|tr|td|th)$/.test(localName))
+    if (/^(white|#fff(fff)?|rgb\(255, 255, 255\))$/.test(style.backgroundColor) && !hasOwnGround(e))
       style.removeProperty('background-color');
     // Larger letters inside would get the height of these.
     if (/%$/.test(style.lineHeight)) style.lineHeight = +(parseFloat(style.lineHeight) / 100 * 1.15).toFixed(2);
