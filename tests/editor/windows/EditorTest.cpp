@@ -855,6 +855,16 @@ TEST_F(TEditorTest, NothingIsWrittenBesideTheCellsOfATable) {
     editor.SetSelText(words);
     EXPECT_THAT(Edited(), testing::HasSubstr(expected));
   }
+  for (const std::string behind : {"<tr><td>oil</td><td>5</td></tr></table>", "</table><p>end</p>"})
+    for (const bool isTyped : {true, false}) {
+      Show(first + "{ref_Salem}" + behind);
+      GoTo("3", Behind);
+      Press(Qt::Key_Right, Qt::ShiftModifier);
+      isTyped ? Type("x") : Press(Qt::Key_Delete);
+      EXPECT_EQ(Edited(), "<table><tr><td>tea</td><td>3" + std::string(isTyped ? "x" : "") + "</td></tr>" + behind);
+      editor.Undo();
+      EXPECT_EQ(Edited(), first + "{ref_Salem}" + behind);
+    }
   const auto goesOn = [&](const std::string &html, const char *in, const auto &change, const char *expected) {
     Show(html);
     GoTo(in, Behind);

@@ -452,6 +452,7 @@
     if (event.isComposing || !event.cancelable || /^(format|history)/.test(event.inputType)) return;
     if (/^insert(Paragraph|LineBreak)$/.test(event.inputType) && goOnBehindChosen()) return event.preventDefault();
     const deletes = event.inputType.startsWith('delete');
+    if (!selection().isCollapsed && editor.removeField() && deletes) return event.preventDefault();
     if (emptyIfAll(!deletes) && deletes) return event.preventDefault();
     if (deletes) {
       if (!selection().isCollapsed && isBetweenCells()) return event.preventDefault(), selection().collapseToStart();

@@ -29,11 +29,19 @@
     const cell = [...editor.rowBeside(row)?.cells || []].at(-1);
     cell ? goToEnd(cell) : goBehind(row.closest('table'));
   };
-  // What a command brings comes beside it, or in its place where it was chosen.
+  // With the caret in it, or chosen alone: keys choose from the end of the text before it to the start of what follows.
+  const chosenField = () => {
+    const selection = document.getSelection(), row = around('.' + FieldClass);
+    if (!selection.rangeCount || selection.isCollapsed) return row;
+    const range = selection.getRangeAt(0), words = String(range).trim();
+    if (row && rowOfSelection('startContainer') === row && rowOfSelection('endContainer') === row) return row;
+    const found = [...fieldRows].find(other => range.intersectsNode(other) && other.textContent.trim() === words);
+    return found && !range.cloneContents().querySelector('img,hr,input') ? found : null;
+  };
+  // What comes in stands beside it, or in its place where it was chosen.
   editor.makeRoomAtField = () => {
-    const row = rowOfSelection('startContainer');
-    if (!row || row !== rowOfSelection('endContainer')) return;
-    document.getSelection().isCollapsed ? editor.goBeside(row) : editor.removeField();
+    const row = chosenField();
+    if (row) document.getSelection().isCollapsed ? editor.goBeside(row) : editor.removeField();
   };
   // From a row for some that was pasted last.
   editor.leaveField = () => {
@@ -46,9 +54,10 @@
     if (row && row !== rowOfSelection('endContainer')) row.remove();
   };
   editor.removeField = () => {
-    const row = around('.' + FieldClass), table = row?.closest('table');
-    if (!row || (rowOfSelection('startContainer') && rowOfSelection('endContainer') !== row)) return false;
-    editor.goBeside(row);
+    const row = chosenField(), table = row?.closest('table');
+    if (!row) return false;
+    const {startContainer: start} = document.getSelection().getRangeAt(0);
+    start.nodeType === 3 && !row.contains(start) ? document.getSelection().collapseToStart() : editor.goBeside(row);
     row.remove();
     if (!table.rows.length) table.remove();
     return true;
