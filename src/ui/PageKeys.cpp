@@ -20,14 +20,20 @@ public:
 
 } // namespace
 
+QList<QKeySequence> RedoKeys() {
+  QList<QKeySequence> keys = QKeySequence::keyBindings(QKeySequence::Redo);
+  for (const QKeySequence &key : {QKeySequence(Qt::CTRL | Qt::SHIFT | Qt::Key_Z), QKeySequence(Qt::CTRL | Qt::Key_Y)})
+    if (!keys.contains(key)) keys.append(key);
+  return keys;
+}
+
 void SetPageKey(QWidget &page, QAction &action, const QKeySequence &key) {
   page.removeAction(&action);
   action.setShortcut(key);
   action.setShortcutContext(Qt::WidgetShortcut); // shown, not caught
   action.installEventFilter(new TShownKey(&action));
-  QList<QKeySequence> keys{key};
-  if (key == QKeySequence(QKeySequence::Redo)) keys.append(Qt::CTRL | Qt::Key_Y); // people also know this one
-  for (const QKeySequence &each : keys) {
+  const bool isRedo = key == QKeySequence(QKeySequence::Redo);
+  for (const QKeySequence &each : isRedo ? RedoKeys() : QList<QKeySequence>{key}) {
     const auto shortcut = new QShortcut(each, &page);
     for (const auto pressed : {&QShortcut::activated, &QShortcut::activatedAmbiguously})
       QObject::connect(shortcut, pressed, &action, &QAction::trigger);

@@ -465,8 +465,7 @@ TEST_F(MailRun, AProviderThatTakesTheMessageForSpamStopsNobodyElse) {
     plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + (i / 10 == 1 ? "@strict.example" : "@x.example"));
   std::string tried;
   server.OnMessage = [&, folder = plan.CampaignFolder](const TMailServer::TMail &mail) {
-    if (mail.Recipients.front() == "a39@x.example")
-      tried = ReadFileIfExists(folder + CampaignFile::Tried).value_or("");
+    if (mail.Recipients.front() == "a39@x.example") tried = ReadFileIfExists(folder + CampaignFile::Tried).value_or("");
     return mail.Text.find("@strict.example") == std::string::npos ? "" : "554 5.7.1 Message rejected as spam";
   };
   TMailRun run(std::move(plan));

@@ -521,6 +521,7 @@ TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
   KnowCampaign(sample, workspace->Folders.ApplicationData());
   workspace->Program.LastCampaign.clear();
   ask.Asked.clear();
+  dialogs.Campaign = sample;
   Campaigns().OpenAtStart({});
   EXPECT_TRUE(ask.Asked.empty()) << "somebody who has campaigns chooses one of them";
   for (const std::string &recent : std::vector(workspace->RecentCampaigns.Folders()))

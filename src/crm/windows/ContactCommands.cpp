@@ -18,6 +18,7 @@
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Named.h"
+#include "ui/PageKeys.h"
 #include "ui/PostCommand.h"
 #include "ui/Windows.h"
 #include "ui/grids/MarkCommands.h"
@@ -69,9 +70,7 @@ QMenu *TContactCommands::Menu(const char *name, const char *icon, const std::vec
 
 void TContactCommands::AddContactCommands() {
   Add("AcUndo", "arrow-u-up-left", [this] { Return(&TContactHistory::Undo); })->setShortcuts(QKeySequence::Undo);
-  Add("AcRedo", "arrow-u-up-right", [this] {
-    Return(&TContactHistory::Redo);
-  })->setShortcuts({QKeySequence(QKeySequence::Redo), QKeySequence(Qt::CTRL | Qt::Key_Y)});
+  Add("AcRedo", "arrow-u-up-right", [this] { Return(&TContactHistory::Redo); })->setShortcuts(RedoKeys());
   Add("AcInsert", "user-plus", [this] { Insert(false); })->setShortcut(Qt::Key_Insert);
   Add("AcDuplicateContact", "copy-simple", [this] { Insert(true); })->setShortcut(Qt::CTRL | Qt::Key_D);
   Add("AcRemoveSelected", "trash", [this] { Delete(grid_.SelectedRows(), false); });
