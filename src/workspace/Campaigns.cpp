@@ -939,6 +939,20 @@ static std::string WhatStillLeaves(const std::string &folder, const TFolders &fo
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
+  const bool wasOpen = folder == w_.Campaign.Folder;
+  const auto isUsedByOthers = [&] { // else this program has let it go
+    if (wasOpen) w_.Campaign.LetGo();
+    try {
+      RefuseWhileUsed(folder);
+      return false;
+    } catch (const ETovarelle &error) {
+      if (wasOpen) w_.Campaign.Hold();
+      w_.Ask.Tell(error.what(), Picture::Stopped);
+      return true;
+    }
+  };
+  if (isUsedByOthers()) return true;
+  if (wasOpen) w_.Campaign.Hold();
   std::string doubtful;
   NoteBeside(w_, [&] { doubtful = TextOfDoubtful(folder); }); // else a copy takes them for people who have the message
   if (!doubtful.empty()) doubtful = "||" + doubtful;
@@ -956,15 +970,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
       return true;
     known = concerns();
   } while (!known.empty() && known != told); // a colleague has planned or changed it meanwhile
-  const bool wasOpen = folder == w_.Campaign.Folder;
-  if (wasOpen) w_.Campaign.LetGo();
-  try {
-    RefuseWhileUsed(folder);
-  } catch (const ETovarelle &error) {
-    if (wasOpen) w_.Campaign.Hold();
-    w_.Ask.Tell(error.what(), Picture::Stopped);
-    return true;
-  }
+  if (isUsedByOthers()) return true;
   try {
     if (!IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
       if (!IsCopy(folder)) RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/OpenFolder.h"
 #include "campaign/Record.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -669,6 +670,17 @@ TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
   ask.AnswerText(TTextAnswer{});
   EXPECT_FALSE(Campaigns().DestroyCampaign(Folder("Kept")));
   EXPECT_EQ(Campaign().Name(), "Campaign 0001") << "there is always one";
+}
+
+TEST_F(Workspace, ACampaignThatAColleagueHasOpenIsRefusedBeforeAnyQuestionOfDeletion) {
+  for (const char *name : {"Hers", "Ours"}) MakeSentCampaign(name); // the last one is open
+  for (const char *name : {"Hers", "Ours"}) {
+    const TOpenFolder colleague(Folder(name));
+    ask.Asked.clear();
+    EXPECT_TRUE(Campaigns().DestroyCampaign(Folder(name)));
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("is open elsewhere")));
+  }
+  EXPECT_TRUE(IsOpenSomewhere(Campaign().Folder));
 }
 
 TEST_F(Workspace, WhoeverOpensAnotherOneAfterADeletionIsAskedForNoNewCampaign) {
