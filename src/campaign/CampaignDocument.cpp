@@ -650,17 +650,32 @@ std::string TCampaignDocument::Words() const {
                        Content.GetText());
 }
 
+bool TCampaignDocument::HasNewText() const {
+  const std::string &words = Preferences.SentWords; // none: by an older program
+  return !words.empty() && SaysSomethingElse(words, Words());
+}
+
+/// Versions of a sent campaign know each other by what it had said, whatever becomes of their records.
+std::vector<std::string> TCampaignDocument::TracesOfDraft() const {
+  const std::string &sent = Preferences.SentWords;
+  return TracesOfWords(Words(), sent.empty() ? Id : sent + CompanyOf(Trim(Content.HeaderInfos.FromMail)));
+}
+
 std::vector<std::string> TCampaignDocument::SentByOriginals() const {
   constexpr size_t most = 20; // anybody may have written them
   std::vector<std::string> copied = ParseTokens(Preferences.CopiedMessage, " ");
-  const bool isDraft = Preferences.SessionCount == 0 && !Id.empty();
+  const bool isDraft = !Id.empty() && (Preferences.SessionCount == 0 || HasNewText());
   if (copied.size() < 2 && !isDraft) return {};
   const std::string sketch = Words();
   const bool isOfOther = !OthersAmong(Preferences.MessageOf).empty(); // an agency has changed it for the next customer
   const bool isCopied = copied.size() > 1 && (isOfOther ? copied[0] == sketch : SayNearlySame(copied[0], sketch));
-  if (!isCopied) return isDraft ? TracesOfWords(sketch, Id) : std::vector<std::string>();
+  if (!isCopied) return isDraft ? TracesOfDraft() : std::vector<std::string>();
   copied.erase(copied.begin());
   copied.resize(std::min(copied.size(), most));
+  const bool isVersion = Preferences.SessionCount == 0 && !Preferences.SentWords.empty();
+  if (isVersion) // everybody may be included again in the original
+    for (const std::string &trace : TracesOfDraft())
+      if (std::ranges::find(copied, trace) == copied.end()) copied.insert(copied.begin(), trace);
   return copied;
 }
 
@@ -675,6 +690,11 @@ std::vector<std::string> TCampaignDocument::OriginalsOfCopy(const std::string &l
 void TCampaignDocument::NoteOriginals(const std::vector<std::string> &sent) {
   Preferences.CopiedMessage = sent.empty() ? "" : Words();
   for (const std::string &message : sent) Preferences.CopiedMessage += " " + message;
+}
+
+void TCampaignDocument::ForgetOriginals() {
+  if (Preferences.SessionCount > 0)
+    NoteOriginals(Preferences.SentWords.empty() ? std::vector<std::string>() : TracesOfDraft());
 }
 
 void TCampaignDocument::FollowAgain() {

@@ -95,14 +95,19 @@ public:
   void ForgetSending();
   /// What the message says now, for SentWords.
   std::string Words() const;
+  /// It says something else than the latest send did, which isn't only a correction.
+  bool HasNewText() const;
   /// By their digests, the messages that the original of this copy, and those before it, had sent last: as long as somebody has
   /// only corrected the copy it is the same one to people, whatever was corrected in the original since. Else none, but
-  /// those of a draft, whose copies may be sent first.
+  /// those of a draft, whose copies may be sent first; a new text in a sent campaign is one, too.
   std::vector<std::string> SentByOriginals() const;
   /// For a copy of this one. `last`: by its digest, what was sent last here.
   std::vector<std::string> OriginalsOfCopy(const std::string &last) const;
   /// To be called when all else is copied.
   void NoteOriginals(const std::vector<std::string> &sent);
+  /// Everybody is included again: what comes next is no draft of what was sent. Only versions of this campaign that are sent from
+  /// now on, too, may be the same message.
+  void ForgetOriginals();
   /// The next letter is tracked again when only the last one had to leave without that.
   void FollowAgain();
   /// What sends and the online services have left in a copy of a campaign.
@@ -126,6 +131,7 @@ private:
   /// What the campaign gives to a message. TSession::Snapshot adds options, signature and the service's addresses.
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
+  std::vector<std::string> TracesOfDraft() const;
 };
 
 /// The words around the first character that the charset lacks, as people see them; empty without one.

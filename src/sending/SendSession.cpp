@@ -6,7 +6,6 @@
 #include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "campaign/SaveSending.h"
-#include "campaign/WordSketch.h"
 #include "data/SentState.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "message/MsgBuilder.h"
@@ -284,8 +283,7 @@ static void KeepFormerJournal(const std::string &folder) try {
 
 /// Else its copies would take whoever has the former text for people who have this one.
 static void NoteOtherText(const TCampaign &campaign) try {
-  const std::string &words = campaign.Preferences.SentWords;
-  if (campaign.Record && !words.empty() && SaysSomethingElse(words, campaign.Words())) campaign.Record->BeginMessage();
+  if (campaign.Record && campaign.HasNewText()) campaign.Record->BeginMessage();
 } catch (const EFileError &) { // nor can the send write there, and says so
 }
 
@@ -303,7 +301,8 @@ void TSendSession::Begin() {
   view_.Session = report_.Heading();
   emit HistoryChanged();
   if (!order_.IsTest()) {
-    if (campaign.Preferences.SessionCount == 0) campaign.NoteOriginals(campaign.SentByOriginals());
+    if (campaign.Preferences.SessionCount == 0 || campaign.HasNewText())
+      campaign.NoteOriginals(campaign.SentByOriginals());
     campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   }
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);

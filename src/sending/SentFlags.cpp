@@ -47,7 +47,8 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
 
 int CountOfEarlierMessages(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Record || campaign.Reached.Count() == 0 || !campaign.Record->HasSendEnded()) return 0;
+  if (!campaign.Record || campaign.Reached.Count() == 0) return 0;
+  if (!campaign.Record->HasSendEnded() && !campaign.HasNewText()) return 0;
   int people = 0;
   ReadRecords(
       session, {campaign.RecordPlaces().Shared}, [&, message = DigestsOfMessage(session), list = campaign.Recipients] {
@@ -336,10 +337,10 @@ void FillMissingRecord(TSession &session) {
 
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {
   const bool isFollowed = campaign.HasResults();
+  campaign.ForgetOriginals();
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     if (!isFollowed) ForgetFirstSending(settings); // the results are counted from there
     settings.Tracking.ReachedBefore = 0;
-    if (settings.SessionCount > 0) settings.CopiedMessage.clear(); // what comes next is no draft of what was sent
   });
   campaign.FollowAgain();
   campaign.Reached.RazSent(campaign.Recipients, false, except);

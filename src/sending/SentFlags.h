@@ -17,7 +17,7 @@ class TSession;
 /// be written to. Throws EFileError.
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists);
 /// How many another send would leave out, since they have got an earlier message of this campaign, and not this one: nobody while
-/// the latest send isn't at its end. Throws EFileError.
+/// the latest send isn't at its end, and may go on with this text. Throws EFileError.
 int CountOfEarlierMessages(const TSession &session);
 /// This very message has left from here, perhaps before everybody was included again: an archive of it came back, say.
 bool WasSentBefore(const TSession &session);

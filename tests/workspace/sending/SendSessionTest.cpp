@@ -52,6 +52,7 @@
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include "workspace/sending/SendFixture.h"
@@ -109,6 +110,14 @@ struct TNobodyThere : TScriptedAsk {
     return {.closed = true};
   }
 };
+
+/// As the command does.
+void IncludeEverybody(TWorkspace &workspace) {
+  TCampaign &campaign = workspace.Campaign;
+  TakeOwnRecord(campaign);
+  KnowCampaign(campaign.Folder, workspace.Folders.ApplicationData(), campaign.Preferences.CampaignId);
+  EmailsDbClear(campaign);
+}
 
 /// Everything that is to leave, as people would write it down.
 std::string Text(const TSendOrder &order) {
@@ -630,8 +639,10 @@ TEST_F(SendSession, ANewTextReachesWhoWasLeftOutForTheFormerOne) {
   ASSERT_EQ(server.Reached().size(), 5U);
 
   std::this_thread::sleep_for(std::chrono::seconds(1)); // the order of sends is known by the second
+  EXPECT_EQ(CountOfEarlierMessages(*workspace), 0) << "it goes on with the same text";
   Write("The harvest is over: come and taste our apples, pears and new wine in the old barn, every evening.");
   for (const int reached : {7, 11}) { // the second time some have the new text
+    EXPECT_EQ(CountOfEarlierMessages(*workspace), reached == 7) << "the one who got the former text from here";
     EXPECT_EQ(sendTo(reached == 7 ? 2 : 0), "OK") << testing::PrintToString(ask.Asked);
     EXPECT_THAT(ask.Asked, testing::IsEmpty());
     EXPECT_EQ(server.Reached().size(), reached) << "all but the one who got the former text from here";
@@ -670,6 +681,86 @@ TEST_F(SendSession, AnOwnVersionKnowsWhyPeopleWereLeftOut) {
   ASSERT_TRUE(workspace->Campaigns.SaveOwnVersion()) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Reached().size(), 7U) << "all but the one who got the former text from here";
+}
+
+/// Two colleagues have worked on the new text of a sent campaign. Each keeps a version, and includes everybody again.
+TEST_F(SendSession, OfTwoVersionsOfANewTextOneLeavesOutWhoHasTheOther) {
+  const std::string sale = "Our summer sale begins on Monday. Garden chairs and parasols at half price!";
+  MakeList(3);
+  Write(sale);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  size_t reached = 3;
+  for (const std::string text :
+       {"The harvest is over: come and taste our apples, pears and new wine in the old barn.",
+        "Skiing lessons for beginners start in January, with warm boots and a cup of cocoa."}) {
+    Write(text);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    Write(text + " Ask Ben.");
+    const std::string version = "Mine " + std::to_string(reached);
+    ask.AnswerText(version);
+    ASSERT_TRUE(workspace->Campaigns.SaveOwnVersion()) << testing::PrintToString(ask.Asked);
+    std::vector<std::string> folders{Folder(), campaign().Folder};
+    if (reached == 3) std::swap(folders[0], folders[1]); // the version is sent first
+    ASSERT_TRUE(workspace->Campaigns.Open(folders[0]));
+    IncludeEverybody(*workspace);
+    ask.Asked.clear();
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked, IsEmpty());
+    EXPECT_THAT(server.Reached(), SizeIs(reached += 3));
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ASSERT_TRUE(workspace->Campaigns.Open(folders[1]));
+    IncludeEverybody(*workspace);
+    ask.Asked.clear();
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "");
+    EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr(Address(0)), HasSubstr(Address(2)),
+                                             HasSubstr("\t" + LastFolder(folders[0])))));
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  }
+}
+
+/// Last week's campaign leaves once more with another date, and two colleagues have changed that.
+TEST_F(SendSession, OfTwoVersionsOfACorrectedTextOneLeavesOutWhoHasTheOther) {
+  const std::string sale = "Our summer sale begins on Friday. Garden chairs and parasols at half price!";
+  MakeList(3);
+  Write(Replace(sale, "Friday", "Monday"));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  Write(sale);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  Write(sale + " Ask Ben.");
+  ask.AnswerText("Mine");
+  ASSERT_TRUE(workspace->Campaigns.SaveOwnVersion()) << testing::PrintToString(ask.Asked);
+  IncludeEverybody(*workspace);
+  ask.Answer(Modal::Yes); // once more
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), SizeIs(6));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  IncludeEverybody(*workspace);
+  ask.Asked.clear();
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr(Address(0)), HasSubstr("\tMine"), Not(HasSubstr("\tSpring")))));
+}
+
+TEST_F(SendSession, WhoIncludesEverybodyAgainForACorrectedTextIsntAskedAboutTheFormerOne) {
+  MakeList(3);
+  Write("Our summer sale begins on Monday. Garden chairs and parasols at half price!");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Mine"); // which keeps the record
+  ASSERT_TRUE(workspace->Campaigns.SaveOwnVersion()) << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  for (const char *day : {"Friday", "Tuesday"}) {
+    Write("Our summer sale begins on " + std::string(day) + ". Garden chairs and parasols at half price!");
+    IncludeEverybody(*workspace);
+    ask.Asked.clear();
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked, IsEmpty());
+  }
+  EXPECT_THAT(server.Reached(), SizeIs(9));
 }
 
 /// Two wordings of one letter lie side by side, and the wrong one is sent, too, or was planned.
