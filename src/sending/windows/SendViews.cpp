@@ -46,11 +46,14 @@ std::string TextOfAllSent(const TCampaign &campaign, const TUnaddressed &unaddre
     return ReadSentState(row.GetField(sent)) == SentState::Bounced;
   });
   const std::string another = LocFormat("qsSendAllDoneOther", Loc("qsSendReset"));
+  const auto sent = [&](const char *all) {
+    if (campaign.HasNewText()) return Loc("qsSendAllDoneFormer");
+    return returned ? LocFormat("qsSendAllReturned", returned) : Loc(all);
+  };
   if (unaddressed.Rows > 0)
-    return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDoneValid")) + " " +
-           unaddressed.Text() + ". " + Loc("qsCorrectAddresses") + " " + another;
-  return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDone")) +
-         (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh")) + " " + another;
+    return sent("qsSendAllDoneValid") + " " + unaddressed.Text() + ". " + Loc("qsCorrectAddresses") + " " + another;
+  return sent("qsSendAllDone") + (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh")) +
+         " " + another;
 }
 
 /// That a radio button stands for.

@@ -349,6 +349,12 @@ TEST_F(SendPage, AnotherMessageLeavesNobodyOutUnasked) {
   };
   ASSERT_NO_FATAL_FAILURE(send());
   ASSERT_THAT(server.Reached(), SizeIs(3));
+  const auto told = [&] { return Property("Sendwb2", "qsSendpage2_14", "textContent"); };
+  EXPECT_TRUE(WaitUntil([&] { return told().find("All recipients have received the message") != std::string::npos; }));
+  campaign().Content.SetText("The harvest is over: come and taste our apples");
+  emit workspace->Recipients.DestFileChanged();
+  EXPECT_TRUE(WaitUntil([&] { return told().find("An earlier message from this campaign") != std::string::npos; }))
+      << told();
 
   campaign().Recipients.AddLine("new@x.example");
   campaign().Content.SetBoth("<p>Summer</p>", "Summer");
