@@ -24,7 +24,7 @@ constexpr std::string_view AnonymousUser = "anonymous";
 /// The answer to one request on the control connection.
 struct TFtpReply {
   CURLcode result = CURLE_OK;
-  std::string text; // the last line
+  std::string text, before; // the last line, and the one before it
 
   bool Ok() const { return result == CURLE_OK; }
   bool Stopped() const { return result == CURLE_ABORTED_BY_CALLBACK; }
@@ -206,15 +206,17 @@ private:
     SetUp(transfer, FolderOf(local.ftpFile) + name);
     transfer.Set(CURLOPT_UPLOAD, 1L);
     transfer.Set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(FileSize(local.localFile)));
-    transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, static_cast<long>(CURLFTP_CREATE_DIR)); // its refusal comes last
+    transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, static_cast<long>(CURLFTP_CREATE_DIR_RETRY));
     transfer.SetBody(file);
     bool uploading = false;
     transfer.OnStep = [&] {
       if (transfer.Sent() > 0 && !std::exchange(uploading, true)) Tell(FtpState::Uploading);
       return progress_.Step(sentBefore_ + transfer.Sent(), sizes_);
     };
-    const TFtpReply reply = Exchange(transfer);
+    TFtpReply reply = Exchange(transfer);
     if (reply.Ok()) Tell(FtpState::Uploaded);
+    // The folder was looked for once more after its creation was refused.
+    if (reply.result == CURLE_REMOTE_ACCESS_DENIED && reply.before.starts_with('5')) reply.text = reply.before;
     return reply;
   }
 
@@ -277,7 +279,7 @@ private:
     TFtpReply reply;
     transfer.OnHeader = [&](std::string_view line) {
       if (!std::exchange(isConnected_, true)) Tell(FtpState::Connected);
-      if (!line.starts_with("221")) reply.text = Trim(line); // a farewell says nothing
+      if (!line.starts_with("221")) reply.before = std::exchange(reply.text, Trim(line)); // a farewell says nothing
     };
     transfer.LongestPause = Patience();
     const auto run = [&] {

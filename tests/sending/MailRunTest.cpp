@@ -9,7 +9,6 @@
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
-#include "shared/Strings.h"
 #include "support/MailServer.h"
 #include "support/Share.h"
 #include "support/TemporaryFolder.h"
@@ -472,7 +471,7 @@ TEST_F(MailRun, AProviderThatTakesTheMessageForSpamStopsNobodyElse) {
   EXPECT_EQ(run.Run(), "OK");
   EXPECT_EQ(run.Progress().Counts.Delivered, 30);
   EXPECT_EQ(run.Unreached().size(), 10U) << "each is named";
-  EXPECT_EQ(StringToList(tried, '\n').size(), 10U) << "after a kill they come last, also whom nobody has tried";
+  EXPECT_EQ(std::ranges::count(tried, '\n'), 10) << "after a kill they come last, also whom nobody has tried";
 }
 
 TEST_F(MailRun, FewWhoAreRefusedKeepNobodyFromTheMessageWhoWasPutOff) {
