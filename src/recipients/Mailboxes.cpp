@@ -61,6 +61,22 @@ bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
 
 } // namespace
 
+MailLabel TakeMailLabel(std::string_view &line) {
+  constexpr std::string_view people[] = {"from", "to", "cc", "bcc",  "reply-to", "von", "an",   "kopie",
+                                         "de",   "à",  "a",  "pour", "copie à",  "cci", "para", "cco"},
+                             others[] = {"subject", "date",       "sent",           "importance",    "attachments",
+                                         "betreff", "datum",      "gesendet",       "wichtigkeit",   "anlagen",
+                                         "objet",   "envoyé",     "pièces jointes", "asunto",        "fecha",
+                                         "enviado", "enviado el", "importancia",    "datos adjuntos"};
+  const size_t end = line.find_first_of(":\"<@,;");
+  if (end == line.npos || line[end] != ':') return MailLabel::None;
+  const std::string label = LowerText(Trim(Replace(line.substr(0, end), "\u00A0", " ")));
+  const bool isOfPeople = std::ranges::find(people, label) != std::end(people);
+  if (!isOfPeople && std::ranges::find(others, label) == std::end(others)) return MailLabel::None;
+  line = TrimView(line.substr(end + 1));
+  return isOfPeople ? MailLabel::People : MailLabel::Other;
+}
+
 /// "Hello," above them, and the regards below.
 static std::string_view WithoutLetter(std::string_view text) {
   const size_t first = text.find('@'), last = text.rfind('@');
@@ -77,21 +93,33 @@ static std::string_view WithoutLetter(std::string_view text) {
 }
 
 std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
-  text = WithoutLetter(text);
-  std::string rows = RowsOfMailboxes(text, areNamesDivided);
-  return rows.empty() ? std::string(text) : rows;
+  const std::string mail =
+      Replace(Replace(text, ": \t", ":\t"), ":\t", ": "); // some programs align the names above a mail
+  std::string rows = RowsOfMailboxes(WithoutLetter(mail), areNamesDivided);
+  return rows.empty() ? std::string(WithoutLetter(text)) : rows;
 }
 
 std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
   std::vector<TMailbox> people;
+  std::string_view unaddressed;
   size_t lines = 0;
+  bool isMail = false, isBelow = false; // in the text of the mail
   while (!text.empty()) {
-    const std::string_view line = text.substr(0, text.find('\n'));
+    std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
-    if (TrimView(line).empty()) continue;
-    ++lines;
-    if (line.find('\t') != std::string_view::npos || !ReadMailboxes(TrimView(line), people)) return "";
+    if (line.find('\t') != line.npos && !TrimView(line).empty()) return "";
+    line = TrimView(line);
+    if (line.empty()) isBelow = isMail;
+    const MailLabel label = TakeMailLabel(line);
+    isMail |= label != MailLabel::None;
+    const bool isText = line.starts_with("--") || (isBelow && line.find('@') == line.npos);
+    if (line.empty() || label == MailLabel::Other || (isText && label == MailLabel::None)) continue;
+    lines += label == MailLabel::None;
+    if (ReadMailboxes(line, people)) continue;
+    if (label == MailLabel::None) return "";
+    unaddressed = line;
   }
+  if (!unaddressed.empty() && !people.empty()) RefuseEntry(std::string(unaddressed));
   const bool haveNames =
       std::any_of(people.begin(), people.end(), [](const TMailbox &one) { return !one.Name.empty(); });
   if (people.size() <= lines && !haveNames) return "";

@@ -8,6 +8,7 @@
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/RowRefusals.h"
 #include "engine/hashing/HashTab.h"
+#include "recipients/Mailboxes.h"
 #include "recipients/Namesakes.h"
 #include "recipients/NotedAddresses.h"
 #include "recipients/PersonNumbers.h"
@@ -59,6 +60,8 @@ std::string UnheldName(const TRow &row, int email, std::string_view address) {
   const bool isBeside = typed.find_first_of("<(") != typed.npos && typed.find(address) != typed.npos;
   std::string name = Trim(Replace(Replace(Replace(typed, address, ""), "<>", ""), "()", ""));
   if (!isBeside || name.find('@') != name.npos) return "";
+  std::string_view unlabelled = name;
+  if (TakeMailLabel(unlabelled) == MailLabel::People) name = std::string(unlabelled);
   UnWrap(name, '(', ')');
   name = Unquote(name);
   std::string others;

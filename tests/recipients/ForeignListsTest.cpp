@@ -1,7 +1,9 @@
 // Lists as spreadsheets, address books, shops and newsletter services export them: read without a question, saved, read
 // again, edited in a spreadsheet and read once more. Every value stays what it is.
+#include "base/Errors.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/ListImport.h"
+#include "recipients/Mailboxes.h"
 #include "recipients/OpenCampaign.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
@@ -210,6 +212,28 @@ TEST_F(ForeignLists, ALineBreakInTheFirstRowOfAListWithoutHeadingsMakesNoTitleOf
   EXPECT_EQ(first("\"x\ny\";Lee, Ann;\"a\nb,c\";p@x.example\nUlm;Eva;;q@x.example\n"),
             "2 x y|Lee, Ann|a b,c|p@x.example");
   EXPECT_EQ(first("\"a\nb\"\t\"p@x.example\"\t\"007\"\n"), "1 a b|p@x.example|007");
+}
+
+TEST_F(ForeignLists, WhatStandsAboveAMailIsNobodysName) {
+  const std::string both = "Email\tLast name\tFirst name\ndirk@x.example\tKrämer\tDirk\nr@x.example\tGünther\tRenate\n";
+  const auto isHead = [&](const std::string &text) { return PeopleOfMail(text, true) == both; };
+  for (const char *text :
+       {"Von: Dirk Krämer <dirk@x.example>\nAn: Renate Günther <r@x.example>\n",
+        "De\u00A0: Dirk Krämer <dirk@x.example>\nEnvoyé : lundi 5 avril 2027 09:12\nÀ : Renate Günther <r@x.example>\n"
+        "Objet : a@x.example, b@x.example\n\nBonjour, …\n",
+        "-------- Weitergeleitete Nachricht --------\nBetreff: \tFest\nVon: \tDirk Krämer <dirk@x.example>\n"
+        "An: \tRenate Günther <r@x.example>\n\nHallo,\nbis bald"})
+    EXPECT_TRUE(isHead(text)) << PeopleOfMail(text, true);
+  EXPECT_EQ(PeopleOfMail("From: dirk@x.example\nSubject: Party", true), "dirk@x.example\n");
+  EXPECT_EQ(PeopleOfMail("\"Shop: Ulm\" <ulm@x.example>", false), "Email\tLast name\nulm@x.example\tShop: Ulm\n");
+  EXPECT_EQ(PeopleOfMail("From: dirk@x.example\n\nSee you\n\ninfo@x.example", true),
+            "dirk@x.example\ninfo@x.example\n");
+  EXPECT_EQ(PeopleOfMail("Unsubscribed: Dirk <dirk@x.example>, a@x.example", true),
+            "dirk@x.example (Unsubscribed: Dirk)\na@x.example\n");
+  EXPECT_THROW(PeopleOfMail("Von: Dirk Krämer <dirk@x.example>\nAn: Renate Günther", true), ETovarelle);
+  Open("");
+  recipients.ImportText("Von: Dirk Krämer <dirk@x.example>\nProtokoll\n"); // other text among them
+  EXPECT_THAT(Values("Last_name"), testing::ElementsAre("Dirk Krämer", ""));
 }
 
 /// People look for it in a text editor, or by the address in a spreadsheet.
