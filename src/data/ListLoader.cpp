@@ -13,12 +13,13 @@
 namespace {
 
 constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF", Utf16Mark = "\xFF\xFE";
-constexpr int Utf16CodePage = 1200;
 /// A few damaged bytes can stand for any length, and so can those of a stranger's list. Real ones shrink to a tenth.
 uLong LargestList(uLong packed) { return (1ul << 26) + 100 * packed; }
 
 /// Bytes of ASCII may stand for something else there, so that lines can't be found before decoding.
-bool NeedsWholeText(int codePage) { return codePage == Utf16CodePage || codePage == 1201 || IsMBCSCodePage(codePage); }
+bool NeedsWholeText(int codePage) {
+  return codePage == Utf16CodePage || codePage == Utf16BigEndianCodePage || IsMBCSCodePage(codePage);
+}
 
 std::string ReadAll(const TByteSource &source) {
   std::string text;
@@ -144,7 +145,7 @@ void TListLoader::SkipMark() {
     const bool marked = Ahead().starts_with(Utf16Mark);
     std::string bytes(Ahead().substr(marked ? Utf16Mark.size() : 0));
     if (!atEnd_) bytes += ReadAll(source_);
-    auto text = std::make_shared<std::string>(DecodeText(bytes, marked ? Utf16CodePage : codePage_));
+    auto text = std::make_shared<std::string>(marked ? DecodeUtf16File(bytes) : DecodeText(bytes, codePage_));
     source_ = [text, source = TextSource(*text)](char *room, size_t length) { return source(room, length); };
     codePage_ = Utf8CodePage;
     blockSize_ = std::min<size_t>(text->size() + 1, TTableText::BlockSize);

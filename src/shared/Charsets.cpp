@@ -272,3 +272,18 @@ std::string AnsiTranscode(std::string_view bytes, int fromCodePage, int toCodePa
 std::string DecodeMixed(std::string_view bytes) {
   return IsValidUtf8(bytes) ? std::string(bytes) : WindowsCharset().Decode(bytes, nullptr);
 }
+
+size_t LengthOfUtf16(std::string_view bytes, int codePage) {
+  const size_t high = codePage == Utf16CodePage ? 1 : 0; // 0 in each letter, separator and line end of a western text
+  size_t end = bytes.size() / 2 * 2;
+  while (end > 0 && bytes[end - 2 + high]) end -= 2;
+  const std::string_view rest = bytes.substr(end);
+  // Chinese words hardly ever look like a part of an address.
+  const bool isOther = rest.size() % 2 || (rest.find_first_of(".@") != rest.npos && IsValidUtf8(rest));
+  return isOther ? end : bytes.size();
+}
+
+std::string DecodeUtf16File(std::string_view bytes, int codePage) {
+  const size_t length = LengthOfUtf16(bytes, codePage);
+  return DecodeText(bytes.substr(0, length), codePage) + DecodeMixed(bytes.substr(length));
+}

@@ -18,6 +18,11 @@ std::string AnsiTranscode(std::string_view bytes, int fromCodePage, int toCodePa
 /// A field of a file that mixes charsets: itself when it is valid UTF-8, else read as Windows-1252.
 std::string DecodeMixed(std::string_view bytes);
 bool IsValidUtf8(std::string_view bytes);
+constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201;
+/// How many bytes of a UTF-16 file are that: what commands and scripts append to it is mostly UTF-8.
+size_t LengthOfUtf16(std::string_view bytes, int codePage = Utf16CodePage);
+/// The text of such a file, with what was appended.
+std::string DecodeUtf16File(std::string_view bytes, int codePage = Utf16CodePage);
 
 /// -1 when neither the built-in names nor the user's know the charset.
 int GetCodepageFromCharset(std::string_view charset);

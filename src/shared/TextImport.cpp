@@ -17,7 +17,7 @@ namespace {
 
 constexpr const char *OldCharsets[] = {"macintosh", "ibm850"}; // of files only: no message is written in them
 constexpr size_t guessedBytes = 20000;
-constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201, Utf32CodePage = 12000;
+constexpr int Utf32CodePage = 12000;
 
 struct TMark {
   std::string_view bytes;
@@ -315,7 +315,11 @@ int CodePageOfMark(std::string_view charset) {
 
 std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes, bool html, TAsk &ask) {
   for (const auto &[mark, codePage] : ByteOrderMarks)
-    if (bytes.starts_with(mark)) return DecodeText(bytes.substr(mark.size()), codePage);
+    if (bytes.starts_with(mark)) {
+      bytes.remove_prefix(mark.size());
+      const bool isUtf16 = codePage == Utf16CodePage || codePage == Utf16BigEndianCodePage;
+      return isUtf16 ? DecodeUtf16File(bytes, codePage) : DecodeText(bytes, codePage);
+    }
 
   const int named = html ? CodePageOfPage(bytes) : -1;
   // Many pages are UTF-8 whatever they say: letters of a single-byte charset hardly ever look like it by chance.

@@ -55,6 +55,8 @@ const TFileForm FileForms[] = {
     {"line break inside quotes", "Email,Nom\r\nzoe@example.com,\"Zoé;\r\nLéa\"\r\nbob@example.com,Bob\r\n"},
     {"UTF-16 of a spreadsheet",
      "\xFF\xFE" + EncodeText("Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n", 1200)},
+    {"UTF-16 with a line appended in UTF-8",
+     "\xFF\xFE" + EncodeText("Email\tNom\r\nzoe@example.com\tZoé; Léa\r\n", 1200) + "bob@example.com\tBob\n"},
 };
 
 TEST(ListFile, FormsAreRecognised) {

@@ -32,6 +32,11 @@ TEST(TextImportTest, TheTextTellsItsCharset) {
       {"\xEF\xBB\xBFété", false, "été"},
       {std::string("\xFF\xFE\xE9\0t\0", 6), false, "ét"},
       {std::string("\xFE\xFF\0\xE9\0t", 6), true, "ét"},
+      {"\xFF\xFE" + EncodeText("a\n", 1200) + "é@x.fr\n", false, "a\né@x.fr\n"},
+      {"\xFF\xFE" + EncodeText("a\n", 1200) + "é@xy.fr\n", false,
+       "a\né@xy.fr\n"}, // an odd number of bytes, or an even one
+      {"\xFE\xFF" + EncodeText("a\n", 1201) + "\xE9@x.fr\n", false, "a\né@x.fr\n"},
+      {"\xFF\xFE" + EncodeText("a 你好", 1200), false, "a 你好"},
       {"été", false, "été"},
       {"", false, ""},
       {"<META http-equiv=x content=\"text/html; charset=windows-1251\">\xDF", true,

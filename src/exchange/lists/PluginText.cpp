@@ -18,7 +18,6 @@ namespace {
 constexpr std::string_view Mark = "\xFF\xFE";
 constexpr size_t Together = 1 << 16; // characters written at once
 constexpr char32_t Unreadable = 0xFFFD;
-constexpr int Utf16CodePage = 1200;
 
 std::string_view BytesOf(const std::u16string &text) {
   return {reinterpret_cast<const char *>(text.data()), text.size() * 2};
@@ -104,7 +103,8 @@ bool TPluginText::CopyOldFile(const std::vector<std::string> &names) {
   int64_t length = 0;
   while (old.read(piece.data(), static_cast<std::streamsize>(piece.size())), old.gcount() > 0) {
     std::string_view bytes(piece.data(), static_cast<size_t>(old.gcount()));
-    if (isFirst && !bytes.starts_with(Mark)) throw ETovarelle(LocFormat("qsExportOtherCharset", options_.FileName));
+    if ((isFirst && !bytes.starts_with(Mark)) || LengthOfUtf16(bytes) < bytes.size())
+      throw ETovarelle(LocFormat("qsExportOtherCharset", options_.FileName));
     if (isFirst) bytes.remove_prefix(Mark.size());
     length += std::ssize(bytes);
     if (isFirst && !bytes.empty()) FindPlaces(bytes, names);

@@ -124,6 +124,9 @@ TEST_F(DataExport, AddsToTextsOfItsKindOnly) {
   ASSERT_TRUE(Export(ExportFormat::Text));
   ASSERT_TRUE(Export(ExportFormat::Text, {}, {1}));
   EXPECT_EQ(Written(), "Nom\r\nAnne\r\nZoé\r\nZoé\r\n");
+  const std::string mixed = ReadFile(file) + "Eva\n"; // by a command
+  WriteFile(folder / "mixed", mixed + "a@x.fr\n");
+  EXPECT_THAT([&] { Export(ExportFormat::Text, {.FileName = folder / "mixed"}); }, Throws<ETovarelle>());
   ASSERT_TRUE(Export(ExportFormat::Text, {.Erase = true}, {}));
   EXPECT_EQ(Written(), "Nom\r\n\r\n"); // nobody: one empty record
 }
