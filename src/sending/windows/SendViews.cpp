@@ -45,15 +45,13 @@ std::string TextOfAllSent(const TCampaign &campaign, const TUnaddressed &unaddre
   const int returned = CountWhere(list.Rows(), [sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
     return ReadSentState(row.GetField(sent)) == SentState::Bounced;
   });
-  const std::string another = LocFormat("qsSendAllDoneOther", Loc("qsSendReset"));
-  const auto sent = [&](const char *all) {
-    if (campaign.HasNewText()) return Loc("qsSendAllDoneFormer");
-    return returned ? LocFormat("qsSendAllReturned", returned) : Loc(all);
-  };
-  if (unaddressed.Rows > 0)
-    return sent("qsSendAllDoneValid") + " " + unaddressed.Text() + ". " + Loc("qsCorrectAddresses") + " " + another;
-  return sent("qsSendAllDone") + (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh")) +
-         " " + another;
+  const bool isComplete = unaddressed.Rows == 0;
+  const std::string all = campaign.HasNewText() ? Loc("qsSendAllDoneFormer")
+                          : returned            ? LocFormat("qsSendAllReturned", returned)
+                                                : Loc(isComplete ? "qsSendAllDone" : "qsSendAllDoneValid");
+  return all + (isComplete ? "" : " " + unaddressed.Text() + ". " + Loc("qsCorrectAddresses")) +
+         (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendRefreshes")) + " " +
+         LocFormat("qsSendAllDoneOther", Loc("qsSendReset"));
 }
 
 /// That a radio button stands for.
@@ -212,7 +210,8 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const int left = people - sent - unaddressed.Rows;
   const bool isTest = kind_ == SendKind::Test, isAllSent = left <= 0;
   const bool isModerated = workspace_.RoutingSessions.IsModerated();
-  const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
+  const bool isRefreshed = !workspace_.Campaign.Preferences.AutoUpdate.empty(); // only a send tells who is new
+  const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : isRefreshed || !isAllSent;
   page.Enabled("BtnSend", isIdle && canSend);
   // Who corrects a slip in the middle of a send would write to the first half twice. After its end, and with another letter,
   // everybody may be meant, whoever has come since or can't be reached.
@@ -223,7 +222,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
     if (isModerated)
       return Loc(workspace_.RoutingSessions.WaitsForAnswer() ? "qsSendWaitsForAnswer" : "qsSendModerated");
     if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");
-    if (people == 0) return Loc("qsSendNobody");
+    if (people == 0) return Loc("qsSendNobody") + (isRefreshed ? " " + Loc("qsSendRefreshes") : "");
     const std::string doubtful = sent > 0 && record ? TextOfDoubtful(workspace_.Campaign.Recipients, *record) : "";
     if (isAllSent && !doubtful.empty()) return doubtful;
     if (isAllSent) {

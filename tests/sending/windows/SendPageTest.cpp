@@ -282,6 +282,21 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
       << "nothing of it was sent";
 }
 
+/// Somebody may be new in the database; only the refresh of a send tells.
+TEST_F(SendPage, AListThatIsRefreshedCanAlwaysBeSentTo) {
+  MakeList(2);
+  AddPerson("");
+  campaign().Recipients.Get(2).SetField(campaign().Recipients.GetFieldByContent(ContentKind::LastName), "Eva");
+  for (const int row : {0, 1}) campaign().Reached.SetState(campaign().Recipients.Get(row), SentState::Sent);
+  Click("Sendwb2", "RadioSend");
+  ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false));
+  campaign().ChangePreferences(
+      [](TCampaignPreferences &settings) { settings.AutoUpdate.push_back({.List = "SQL", .Table = "members"}); });
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
+  EXPECT_THAT(Property("Sendwb2", "qsSendpage2_14", "textContent"),
+              testing::AllOf(HasSubstr("Eva"), HasSubstr("new people from the database")));
+}
+
 TEST_F(SendPage, TheSecondClickOfADoubleOneDoesntResume) {
   MakeList(300);
   SendToServer();
