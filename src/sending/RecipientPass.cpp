@@ -8,6 +8,7 @@
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
 #include "recipients/RowTexts.h"
+#include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -117,9 +118,7 @@ private:
                isBlocked = lists && !isSent && lists->IsInBlackList(address);
     if (isBlocked && !isSecond) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
     if (isFormer || isSecond) {
-      constexpr size_t enough = 20;
-      std::vector<std::string> &first = isFormer ? faults.FirstFormer : faults.FirstDuplicates;
-      if (!isBlocked && first.size() < enough) first.push_back(NameOf(row));
+      if (!isBlocked) Name(row, isFormer);
       return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
     }
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
@@ -130,6 +129,21 @@ private:
       else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, hasIt ? others : faults.Bounces);
     }
     return false;
+  }
+
+  /// Somebody else at the same address comes before all who merely stand there twice.
+  void Name(const TRow &row, bool isFormer) {
+    constexpr size_t enough = 20;
+    std::vector<std::string> &first = isFormer ? result_.Faults.FirstFormer : result_.Faults.FirstDuplicates;
+    if (isFormer ? first.size() == enough : others_ == enough) return;
+    std::string name, staying;
+    if (!isFormer) {
+      AppendCompared(name, NameOf(row, ""));
+      AppendCompared(staying, NameOf(TRow(list_, staying_), ""));
+    }
+    const bool isOther = !name.empty() && name != staying;
+    first.insert(isOther ? first.begin() + others_++ : first.end(), NameOf(row));
+    first.resize(std::min(first.size(), enough));
   }
 
   static bool Delete(const TRow &row, int &count, std::vector<std::string> &people) {
@@ -154,7 +168,8 @@ private:
     key_ = LowerText(address);
     int32_t index = -1;
     if (seen_.InsertKey(BlockOf(key_), row.Id() + 1, index)) return false;
-    return index >= 0 && seen_.GetData(index) != row.Id() + 1;
+    staying_ = index >= 0 ? seen_.GetData(index) - 1 : row.Id();
+    return staying_ != row.Id();
   }
 
   void Mark(const TRow &row, SentState state, int &count) {
@@ -211,6 +226,8 @@ private:
   THashTab seen_{THashTab::ExactKeys};
   THashFile workstation_;
   std::string key_;
+  TRowId staying_ = 0;        // of the latest duplicate
+  std::ptrdiff_t others_ = 0; // at the beginning of FirstDuplicates
   TRecipientPassResult result_;
 };
 

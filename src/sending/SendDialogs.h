@@ -38,7 +38,7 @@ enum class SendPlace {
 struct TRowFaults {
   int Filtered = 0, Duplicates = 0, Invalid = 0, Bounces = 0, Abuses = 0;
   int Checked = 0;                               // rows
-  std::vector<std::string> FirstDuplicates = {}; // enough of those who go to be named
+  std::vector<std::string> FirstDuplicates = {}; // enough of those who go to be named, other people first
   std::vector<std::string> FirstFormer = {};     // the same of former addresses, which count as duplicates
   /// People who get nothing. Who stands in the list twice gets it at his other row.
   int All() const { return Filtered + Invalid + Bounces + Abuses; }

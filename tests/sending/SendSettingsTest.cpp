@@ -1033,7 +1033,7 @@ TEST_F(Checklist, NamesDuplicates) {
 
 TEST_F(Checklist, NamesWhoGoesAndFormerAddressesApart) {
   recipients.ImportText("Email\tName\tTel\r\na@x.example\tPaul\t\r\na@x.example\tAnna\t030\r\nold@x.example\tZoe\t\r\n"
-                        "new@x.example\tZoe\t\r\n");
+                        "new@x.example\tZoe\t\r\na@x.example\tANNA\t\r\na@x.example\tEva\t\r\n");
   struct : TProgress {
     bool Step(int64_t, int64_t) override { return true; }
     void Say(std::string_view) override {}
@@ -1048,7 +1048,8 @@ TEST_F(Checklist, NamesWhoGoesAndFormerAddressesApart) {
                                                       progress);
   const TChecklist list(session, recipients, true, result.Faults);
   EXPECT_TRUE(list.ShowSection("SectionDestinatairesFormer"));
-  EXPECT_EQ(list.ReplaceText("%DUPLICATES%; %FORMER%"), "Paul (a@x.example); Zoe (old@x.example)");
+  EXPECT_EQ(list.ReplaceText("%DUPLICATES%; %FORMER%"),
+            "Paul (a@x.example), Eva (a@x.example), ANNA (a@x.example); Zoe (old@x.example)");
 }
 
 TEST_F(Checklist, CountsPeople) {
