@@ -265,7 +265,8 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
 
 std::string WordsToJudge(const TReturnedMailResult &mail) {
   constexpr size_t most = 400, mostOfSentence = 200;
-  const std::string subject = SubjectOf(mail), text = Replace(mail.Words, "\n", " "); // mail programs break lines
+  const std::string subject = FirstCharacters(SubjectOf(mail), mostOfSentence),
+                    text = Replace(mail.Words, "\n", " "); // mail programs break lines
   std::string words = FirstCharacters(text, most);
   if (text.size() > most) {
     const size_t shown = words.size(), behind = shown - std::string_view(" ...").size();

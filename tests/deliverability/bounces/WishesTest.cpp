@@ -106,6 +106,10 @@ TEST(Wishes, AreShownWithWhatAPersonWroteFirst) {
                              testing::HasSubstr("... Si no desea recibir más información")));
   EXPECT_EQ(WordsToJudge(Answer("Yes\tplease", "Re: Unsubscribe?")), "Yes please (Re: Unsubscribe?)");
   EXPECT_EQ(WordsToJudge(Answer("", "Unsubscribe")), "Unsubscribe");
+  std::string endless;
+  while (endless.size() < 80'000) endless += "unsubscribe please ";
+  for (const char *text : {"", "Yes please"})
+    EXPECT_LT(WordsToJudge(Answer(text, endless)).size(), 300u) << "it would bury those of others";
 }
 
 TEST(Wishes, AreShownWhereverAMailSaysThem) {
