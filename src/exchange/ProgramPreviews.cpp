@@ -14,12 +14,17 @@ void Open(const std::string &file, TAsk &ask) {
   if (!BrowseUrl(file)) ask.Tell(LocFormat("qsNoProgramForPreview", file), Picture::Stopped);
 }
 
+/// A page or mail that would tell strangers of him is shown with empty fields.
+TRow Shown(const TSession &session, const TRow &reader, bool html) {
+  return html && TellsWhoReads(session, reader) ? TRow() : reader;
+}
+
 } // namespace
 
 void TProgramPreviews::InBrowser(const TRow &row, bool html) const {
   const std::string &folder = session_.Folders.ApplicationData();
   emit session_.Campaign.FlushEdits();
-  const TPersonalMessage message(session_, TellsWhoReads(session_, row) ? TRow() : row);
+  const TPersonalMessage message(session_, Shown(session_, row, html));
   if (!html || !FindDesktopProgram(WebArchiveType))
     return Open(message.SavePage(folder, "preview", html), session_.Ask);
   WriteFile(folder + "preview.mhtml", message.WebArchive());
@@ -28,7 +33,8 @@ void TProgramPreviews::InBrowser(const TRow &row, bool html) const {
 
 void TProgramPreviews::InMailProgram(const TRow &row, bool html) const {
   const std::string file = session_.Folders.ApplicationData() + "preview.eml";
-  WriteFile(file, TPersonalMessage(session_, row).Mail(html));
+  emit session_.Campaign.FlushEdits();
+  WriteFile(file, TPersonalMessage(session_, Shown(session_, row, html)).Mail(html));
   Open(file, session_.Ask);
 }
 

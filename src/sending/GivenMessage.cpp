@@ -1,6 +1,8 @@
 #include "sending/GivenMessage.h"
 #include "base/Errors.h"
+#include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
+#include "message/HtmlTokens.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -18,6 +20,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <cctype>
 #include <map>
 #include <set>
 
@@ -70,6 +73,35 @@ TAddresses PicturesOf(std::string_view html) {
     return std::nullopt;
   });
   return pictures;
+}
+
+/// All by which a page may ask for something before anybody clicks: its attributes and styles, without what links tell. Browsers
+/// read some parts as text, and may see other tags there: so one may begin at each "<".
+TAddresses AskedBy(std::string_view html) {
+  constexpr std::string_view StyleBegin = "<style", StyleEnd = "</style";
+  constexpr size_t mostReadings = 20;
+  TAddresses asked;
+  size_t read = 0;
+  for (size_t at = html.find('<'); at != html.npos; at = html.find('<', at + 1)) {
+    const std::string_view tag = html.substr(at);
+    const std::string_view name = tag.substr(1, std::min(tag.find_first_of(" \t\r\n\f/>"), tag.size()) - 1);
+    if (name.empty() || !std::isalpha(static_cast<unsigned char>(name[0]))) continue;
+    const bool isLink = EqualNoCase(name, "a") || EqualNoCase(name, "area") || BeginsNoCase(name, "v:"); // Outlook's
+    for (const THtmlAttribute &attribute : HtmlAttributes(tag)) {
+      const std::string_view value = tag.substr(attribute.ValueFrom, attribute.ValueTo - attribute.ValueFrom);
+      read += attribute.To - attribute.From;
+      if (isLink && attribute.Name == "href") asked.merge(HostsIn(DecodeEntities(value))); // browsers look them up
+      else asked.insert(attribute.Name + "=" + std::string(value));
+    }
+    if (read > mostReadings * html.size()) return {std::string(html)};
+  }
+  if (const size_t style = PosFromNoCase(StyleBegin, html); style != html.npos) {
+    size_t end = style; // of the last one
+    for (size_t next = end; next != html.npos; next = PosFromNoCase(StyleEnd, html, next + 1)) end = next;
+    const bool mayGoOn = end == style || PosFromNoCase("<svg", html) != html.npos; // drawings end theirs otherwise
+    asked.emplace(html.substr(style, mayGoOn ? html.npos : end - style));
+  }
+  return asked;
 }
 
 /// Mail programs make links of them.
@@ -206,11 +238,11 @@ bool TellsWhoReads(const TSession &session, const TRow &reader) {
     const TMsgBuilder builder(std::move(message), {.Html = true});
     const auto asked = [&](const std::vector<std::string_view> &fields, int row) {
       const TRecipient recipient{fields, row};
-      return PicturesOf(builder.BodyText(TextForm::Html, &recipient));
+      return AskedBy(builder.BodyText(TextForm::Html, &recipient));
     };
     std::vector<std::string_view> fields;
     reader.GetFields(fields);
-    return !std::ranges::includes(asked({}, -1), asked(fields, campaign.Recipients.IndexOf(reader) + 1));
+    return asked({}, -1) != asked(fields, campaign.Recipients.IndexOf(reader) + 1);
   } catch (const ETovarelle &) { // whoever shows it tells why it can't be built
     return false;
   }

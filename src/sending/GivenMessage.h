@@ -23,5 +23,6 @@ struct TGivenMessage {
   std::vector<std::string> Answers;          // to whom or where its links lead people who answer, or want no more
 };
 
-/// When the person looks at such a message as one of its readers gets it: its pictures would tell strangers who that is.
+/// When the person looks at such a message as one of its readers gets it: strangers would hear who that is from the
+/// program that shows it. Only words that people read, and links, may then differ from reader to reader.
 bool TellsWhoReads(const TSession &session, const TRow &reader);
