@@ -155,6 +155,7 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       }
       if (ini.ReadBool("Routing", "UseRouting", false)) // nobody has looked whose login a copy still has
         ini.EraseKey("SMTP", "UserName");
+      for (const auto &[section, key] : what.LeftOut) ini.EraseKey(section, key);
       settings = ini.Text();
       entry = {.name = entry.name, .content = settings};
       break;

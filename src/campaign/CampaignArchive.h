@@ -18,13 +18,16 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 struct TArchiving {
   std::string Folder; // of the campaign; not the open one while it has changes
   std::string Archive;
   std::map<std::string, std::string> Told =
-      {};                      // files for whoever opens it, which the campaign here hasn't: name, content
+      {}; // files for whoever opens it, which the campaign here hasn't: name, content
+  std::vector<std::pair<std::string, std::string>> LeftOut =
+      {};                      // settings that name somebody else's customers: section, key
   bool Replace = false;        // an archive of that name
   bool TellsWhoSaysNo = false; // also of a list that somebody else has given
   CompressionMethod Method = CompressionMethod::Deflate;

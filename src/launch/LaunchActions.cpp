@@ -14,6 +14,7 @@
 #include "online/TrackingActions.h"
 #include "reports/SentMessages.h"
 #include "session/CampaignIds.h"
+#include "session/Senders.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -330,7 +331,7 @@ void TLaunchActions::ArchiveCampaigns() {
   const auto archived = std::make_shared<int>(0);
   Work(
       [this, rules, data, archived, texts = w_.Folders.Sub, places = TMergePlaces{w_.Folders.Blacklists, data},
-       method = GetCompressionMethod(data)](TJob &job) {
+       method = GetCompressionMethod(data), ownerOf = TSenders(w_).OwnersOfLogins()](TJob &job) {
         TWorkFolder::DropLeft(rules.Campaigns);
         const TOldCampaigns old = FindOldCampaigns(rules);
         for (const std::string &name : old.Ignored)
@@ -354,7 +355,7 @@ void TLaunchActions::ArchiveCampaigns() {
                             .Method = method,
                             .OwnData = data,
                             .Texts = texts},
-                           places, job);
+                           places, ownerOf, job);
             job.Tell([this, folder] {
               log_.News(Loc("qsLaunchAutoArchiveDone"));
               w_.RecentCampaigns.MruCampaignsDelete(folder);

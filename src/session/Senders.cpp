@@ -18,6 +18,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -364,10 +365,24 @@ std::string TSenders::OwnerOf(SenderPart part, const std::string &value, const s
 }
 
 std::string TSenders::OwnerOf(const TSmtpSetup &server, const std::string &sender) const {
-  if (!HasLogin(server) || EqualNoCase(TrimView(server.UserName), TrimView(sender))) return "";
-  return OwnerWhere(sender, [login = AddedAs(server)](const TSenderSettings &settings, const std::string &) {
-    return Has(settings.Added, login);
-  });
+  return HasLogin(server) ? OwnersOfLogins()(server, sender) : "";
+}
+
+TSenders::TOwnerOfLogin TSenders::OwnersOfLogins() const {
+  std::vector<std::pair<std::string, std::vector<std::string>>> all;
+  for (const std::string &key : session_.Settings.Names(allSenders))
+    if (const auto settings = Find(HTTPDecode(key))) all.emplace_back(HTTPDecode(key), settings->Added);
+  return [all](const TSmtpSetup &server, const std::string &sender) -> std::string {
+    const std::string_view user = TrimView(server.UserName), own = TrimView(sender);
+    if (user.empty() || EqualNoCase(user, own)) return "";
+    std::string owner;
+    for (const auto &[address, added] : all) {
+      if (!Has(added, AddedAs(server))) continue;
+      if (EqualNoCase(address, own)) return "";
+      if (owner.empty()) owner = address;
+    }
+    return owner;
+  };
 }
 
 template <class TUses> std::string TSenders::CompanyWhere(const std::string &sender, TUses uses) const {

@@ -77,6 +77,9 @@ public:
   std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;
   /// Of the login; who has none is served like everybody.
   std::string OwnerOf(const TSmtpSetup &server, const std::string &sender) const;
+  /// The same from any thread, also of a login that isn't in use.
+  using TOwnerOfLogin = std::function<std::string(const TSmtpSetup &server, const std::string &sender)>;
+  TOwnerOfLogin OwnersOfLogins() const;
   /// Of the site that another company's web copies lie on, whatever it was called then.
   std::string OwnerOf(const TUploadFtpSite &site, const std::string &sender) const;
   /// Ids of those that another company's campaigns have, sent or not. The open one isn't looked at.

@@ -192,6 +192,16 @@ static std::vector<std::string> WithoutForeignLists(const std::string &campaignF
   return paths;
 }
 
+std::vector<std::string> ListsOfOthersIn(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+  const std::set<std::string> others = ListsOfOtherCompanies(blacklistsFolder, CompanyOf(SenderOf(campaignFolder)));
+  std::vector<std::string> keys;
+  for (const auto &[key, stored] : TIni::FromFile(campaignFolder + CampaignFile::Preferences).Values("Blacklists"))
+    if (const std::string name = DecodeStored(stored, CodePageOfFiles(campaignFolder));
+        !IsUsualList(name) && others.contains(LowerText(name)))
+      keys.push_back(key);
+  return keys;
+}
+
 /// Those of the sender's company, whichever of them the campaign minds by now.
 static std::vector<std::string> OwnLists(const std::string &campaignFolder, const std::string &blacklistsFolder) {
   std::vector<std::string> paths = WithoutForeignLists(campaignFolder, blacklistsFolder);

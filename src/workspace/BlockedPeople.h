@@ -18,6 +18,8 @@ std::map<std::string, std::string> LinksWithoutFormer(const std::string &campaig
 /// when the lists can't be read.
 std::map<std::string, std::string> SendsWithoutOthers(const std::string &campaignFolder,
                                                       const std::string &blacklistsFolder, bool wasSent);
+/// Keys of [Blacklists] in its settings whose lists are other companies'. They are minded again when it comes back.
+std::vector<std::string> ListsOfOthersIn(const std::string &campaignFolder, const std::string &blacklistsFolder);
 /// Who was taken out of the campaign's list while it belonged to today's sender.
 TDeletedKeys DeletedFor(const std::string &campaignFolder);
 /// What the campaign's archive says of them: the campaign's own recipients alone. `wasSent`: from here. Throws ETovarelle when the

@@ -10,6 +10,7 @@
 #include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/StoredText.h"
 #include "contents/ConditionalContents.h"
 #include "contents/TextUsers.h"
 #include "deliverability/lists/BlockedElsewhere.h"
@@ -48,6 +49,7 @@
 #include <QScopeGuard>
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 namespace {
 
@@ -220,7 +222,23 @@ static std::string RulesOfTexts(const std::string &folder, TReferences kept) {
 
 // Into the archive
 
-void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress) {
+/// A copy for another customer has them until somebody chooses others.
+static std::vector<std::pair<std::string, std::string>>
+SettingsOfOthers(const std::string &folder, const std::string &blacklists, const TSenders::TOwnerOfLogin &ownerOf) {
+  std::vector<std::pair<std::string, std::string>> found;
+  for (const std::string &key : ListsOfOthersIn(folder, blacklists)) found.emplace_back("Blacklists", key);
+  const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
+  const auto read = [&](const char *key) {
+    return DecodeStored(settings.ReadString("SMTP", key), CodePageOfFiles(folder));
+  };
+  const std::string sender = Trim(TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email"));
+  if (!ownerOf({.Server = read("Host"), .UserName = read("UserName")}, sender).empty())
+    for (const char *key : {"Host", "Port", "Sender", "UserName", "Authentification"}) found.emplace_back("SMTP", key);
+  return found;
+}
+
+void PutIntoArchive(TArchiving what, const TMergePlaces &places, const TSenders::TOwnerOfLogin &ownerOf,
+                    TProgress &progress) {
   RefuseWhileUsed(what.Folder);
   if (IsOriginal(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
   const bool isKnown =
@@ -239,6 +257,7 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfTexts(what.Folder, shown);
   if (FileExists(what.Folder + CampaignFile::TextsForSome))
     what.Told[CampaignFile::TextsForSome] = shown.Items.empty() ? "" : ReferencesFileContent(shown);
+  what.LeftOut = SettingsOfOthers(what.Folder, places.Blacklists, ownerOf);
   if (!isOfOthers) {
     NoteGone(what.Folder, places.ApplicationData);
     NoteMinded(what.Folder);
@@ -416,6 +435,7 @@ bool TCampaignArchives::AskWhetherToTell(std::vector<TArchiveInfo> &batch) const
 
 void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
   const CompressionMethod method = GetCompressionMethod(w_.Folders.ApplicationData());
+  const TSenders::TOwnerOfLogin ownerOf = TSenders(w_).OwnersOfLogins();
   w_.Ask.RunWithProgress(
       Loc("qsArchiveTitle"), true,
       [&, campaigns = w_.Folders.Campaigns, texts = w_.Folders.Sub,
@@ -435,7 +455,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
                             .Method = method,
                             .OwnData = places.ApplicationData,
                             .Texts = texts},
-                           places, share);
+                           places, ownerOf, share);
             entry.State = TArchiveInfo::State::Archived;
           } catch (const EAbort &) {
             stopped = true;

@@ -5,6 +5,7 @@
 #pragma once
 #include "campaign/CampaignArchive.h"
 #include "data/ImportedList.h"
+#include "session/Senders.h"
 #include <memory>
 #include <optional>
 #include <string>
@@ -14,8 +15,9 @@ class TWorkspace;
 struct TMergePlaces;
 
 /// Whatever has to be known of the campaign afterwards, here and where the archive is opened, is written down before its
-/// folder goes. Throws as ArchiveCampaign does.
-void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress);
+/// folder goes. What belongs to another sender stays out. Throws as ArchiveCampaign does.
+void PutIntoArchive(TArchiving what, const TMergePlaces &places, const TSenders::TOwnerOfLogin &ownerOf,
+                    TProgress &progress);
 
 /// One campaign of several that are to be archived.
 struct TArchiveInfo {

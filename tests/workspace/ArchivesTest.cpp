@@ -23,6 +23,7 @@
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SentFromHere.h"
+#include <array>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -323,6 +324,41 @@ TEST_F(Archives, LeaveWithoutTheMailPassword) {
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
   EXPECT_EQ(Campaign().Preferences.Smtp.Password, "s=ä;\"x ");
+}
+
+/// The customer who gets the archive would read who else is one.
+TEST_F(Archives, OfACopyForAnotherCustomerLeaveWithoutTheLoginAndListsOfTheFirst) {
+  const std::string list = "Hotel no.dbe";
+  WriteFile(workspace->Folders.Blacklists + list, "");
+  const auto sender = [&](const std::string &address) {
+    Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = address; });
+  };
+  MakeCampaign("Spring", "text");
+  sender("news@hotel.example");
+  Campaign().ChangePreferences([&](TCampaignPreferences &own) {
+    own.Smtp = {.Server = "mail.hotel.example", .Authentification = true, .UserName = "post@hotel.example"};
+    own.Blacklists = {list};
+  });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  TSenders(*workspace).Note(Campaign()); // as a send does
+  ask.Answer(Modal::Yes);
+  ask.AnswerText("Summer");
+  ASSERT_TRUE(Campaigns().SaveCampaignAs());
+  sender("news@cafe.example");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring", "Summer"}));
+  for (const auto &[name, host, user, minded] :
+       {std::array<std::string, 4>{"Spring", "mail.hotel.example", "post@hotel.example", list}, {"Summer"}}) {
+    const TIni packed(ReadFromArchive(Archive(name), CampaignFile::Preferences));
+    EXPECT_EQ(packed.ReadString("SMTP", "Host"), host);
+    EXPECT_EQ(packed.ReadString("SMTP", "UserName"), user);
+    EXPECT_EQ(packed.ReadString("Blacklists", "0"), minded);
+  }
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Summer")));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, testing::Contains(list)) << "minded here as before";
 }
 
 /// Whoever gets a newsletter can read its id in the links, and put it into a campaign.

@@ -17,6 +17,7 @@
 #include "reports/ResultsDownload.h"
 #include "reports/SentMessages.h"
 #include "reports/statistics/TrackingReport.h"
+#include "session/Senders.h"
 #include "shared/FileTrees.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignWatch.h"
@@ -382,7 +383,8 @@ protected:
     campaign().LetGo();
     TNoProgress progress;
     PutIntoArchive({.Folder = Folder(), .Archive = archive, .OwnData = workspace->Folders.ApplicationData()},
-                   {workspace->Folders.Blacklists, workspace->Folders.ApplicationData()}, progress);
+                   {workspace->Folders.Blacklists, workspace->Folders.ApplicationData()},
+                   TSenders(*workspace).OwnersOfLogins(), progress);
     const TTemporaryFolder elsewhere;
     TSettings settings(elsewhere / "settings");
     StoreFolders(settings, elsewhere);
