@@ -87,12 +87,13 @@ TAddresses AskedBy(std::string_view html) {
     const std::string_view name = tag.substr(1, std::min(tag.find_first_of(" \t\r\n\f/>"), tag.size()) - 1);
     if (name.empty() || !std::isalpha(static_cast<unsigned char>(name[0]))) continue;
     const bool isLink = EqualNoCase(name, "a") || EqualNoCase(name, "area") || BeginsNoCase(name, "v:"); // Outlook's
-    for (const THtmlAttribute &attribute : HtmlAttributes(tag)) {
+    const std::vector<THtmlAttribute> attributes = HtmlAttributes(tag);
+    for (const THtmlAttribute &attribute : attributes) {
       const std::string_view value = tag.substr(attribute.ValueFrom, attribute.ValueTo - attribute.ValueFrom);
-      read += attribute.To - attribute.From;
       if (isLink && attribute.Name == "href") asked.merge(HostsIn(DecodeEntities(value))); // browsers look them up
       else asked.insert(attribute.Name + "=" + std::string(value));
     }
+    read += std::min(tag.find('>', attributes.empty() ? 0 : attributes.back().To), tag.size());
     if (read > mostReadings * html.size()) return {std::string(html)};
   }
   if (const size_t style = PosFromNoCase(StyleBegin, html); style != html.npos) {

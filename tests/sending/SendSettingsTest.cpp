@@ -568,6 +568,11 @@ TEST_F(Checklist, APreviewOfAStrangersMessageTellsHimOfNobody) {
        "<a href='https://{Email}.a.example/'>x</a>",
        "<noscript><i title='</noscript><img src=\"https://a.example/'>{Email}\">"}) // the title ends there for browsers
     EXPECT_TRUE(tells("Hello" + std::string(html))) << html;
+  std::string tags = "Hello {Email}";
+  while (tags.size() < 300'000) tags += "<a";
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(tells(tags + std::string(300'000, '/'))) << "nobody reads that to its end";
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST_F(Checklist, ALongCommentTakesAMoment) {
