@@ -12,6 +12,7 @@
 #include "support/MailServer.h"
 #include "support/Share.h"
 #include "support/TemporaryFolder.h"
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <filesystem>
