@@ -106,7 +106,7 @@ void QuoteFields(THTMLITEM &item) {
     const std::string_view written = item.Source.substr(param.From, param.Length);
     const bool hasFields = written.find('{') != written.npos && written.rfind('}') != written.npos &&
                            written.rfind('}') > written.rfind('{');
-    if (hasFields && written[0] != '"' && written[0] != '\'') item.ChangeParam(param.Name, written);
+    if (hasFields && written[0] != '"' && written[0] != '\'') item.ChangeParam(param, written);
   }
 }
 

@@ -127,18 +127,21 @@ std::string THTMLITEM::Text() const {
 }
 
 void THTMLITEM::ChangeParam(std::string_view name, std::string_view value) {
-  const auto *param = Find(name);
-  if (!param || param->Length == 0) return;
-  const char quote = Source[param->From] == '\'' ? '\'' : '"';
+  if (const auto *param = Find(name)) ChangeParam(*param, value);
+}
+
+void THTMLITEM::ChangeParam(const TTAGPARAM &param, std::string_view value) {
+  if (param.Length == 0) return;
+  const char quote = Source[param.From] == '\'' ? '\'' : '"';
   std::string text(1, quote);
   for (char c : value)
     if (c == quote) text += quote == '"' ? "&quot;" : "&#39;";
     else text += c;
   text += quote;
-  std::erase_if(changes_, [&](const TChange &change) { return change.from == param->From; });
+  std::erase_if(changes_, [&](const TChange &change) { return change.from == param.From; });
   const auto place =
-      std::find_if(changes_.begin(), changes_.end(), [&](const TChange &change) { return change.from > param->From; });
-  changes_.insert(place, {param->From, param->Length, std::move(text)});
+      std::find_if(changes_.begin(), changes_.end(), [&](const TChange &change) { return change.from > param.From; });
+  changes_.insert(place, {param.From, param.Length, std::move(text)});
 }
 
 void THTMLITEM::AddParam(std::string_view name, std::string_view value) {

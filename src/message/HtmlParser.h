@@ -131,6 +131,8 @@ public:
   /// Replaces the value of the first attribute of that name in the tag's text; nothing when there is none.
   /// `value` is written as it stands but for the quotes around it, which stay: "&" is the caller's matter.
   void ChangeParam(std::string_view name, std::string_view value);
+  /// The same of one of Params(), whatever its name: a tag may have two of one name.
+  void ChangeParam(const TTAGPARAM &param, std::string_view value);
   /// An attribute that the tag lacks, before its others; `value` as for ChangeParam.
   void AddParam(std::string_view name, std::string_view value);
   /// Puts another text in the item's place.

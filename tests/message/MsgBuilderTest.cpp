@@ -502,6 +502,10 @@ TEST(MsgBuilder, AValueStaysInAnAttributeWithoutQuotes) {
   EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", "a.fr onclick=x()"}),
               HasSubstr("<a title=\"a.fr onclick=x()\" href=\"a.fr onclick%3Dx%28%29\">x</a>"
                         "<a href=\"https://a.fr/?n=a.fr onclick%3Dx%28%29\">y</a><td width=5 class={ab>"));
+  campaign.Html = "<p title=Hello title={Nom_0}>";
+  EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", "a onclick=x()"}),
+              HasSubstr("<p title=Hello title=\"a onclick=x()\">"))
+      << "browsers heed the first one";
 }
 
 TEST(MsgBuilder, LongLinesLeaveEightBit) {
