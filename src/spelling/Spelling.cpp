@@ -99,8 +99,9 @@ void TSpelling::NoteLanguage(const std::vector<std::string> &texts) {
     const size_t words = small_[i].size();
     const auto isRare = [&](const auto &other) { return &other == &small_[i] || other.size() * 3 <= words; };
     if (words < enough || !std::ranges::all_of(small_, isRare) || settings_.Dictionaries[i]) continue;
-    if (!IsInstalled(MainDictionaries[i])) continue;
-    written_ = MainDictionaries[i].Language;
+    const char *language = MainDictionaries[i].Language;
+    if (written_ == language || !IsInstalled(MainDictionaries[i])) continue; // options that can't be read don't tick it
+    written_ = language;
     return PrepareDictionnaries();
   }
 }

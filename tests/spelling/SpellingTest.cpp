@@ -3,6 +3,7 @@
 #include "spelling/SpellWalk.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::Contains;
@@ -102,6 +103,18 @@ TEST_F(TSpellingTest, TheDictionaryFollowsTheMessage) {
   emit session.Campaign.Opened();
   EXPECT_TRUE(spelling->ToggleDictionary(2));
   EXPECT_FALSE(Wrong(letter).empty()) << "somebody has chosen";
+}
+
+TEST_F(TSpellingTest, OptionsThatCannotBeReadAreToldOncePerMessage) {
+  const std::string letter = "Le invitamos con una entrada para los socios del museo";
+  EXPECT_TRUE(Wrong("weather").empty());
+  const std::string options = session.Folders.ApplicationData() + "Options.Ini";
+  DeleteFile(options);
+  std::filesystem::create_directory(options);
+  int changes = 0;
+  QObject::connect(spelling.get(), &TSpelling::Changed, [&] { ++changes; }); // views check again then
+  for (int i = 0; i < 3; ++i) Wrong(letter);
+  EXPECT_EQ(changes, 1);
 }
 
 TEST_F(TSpellingTest, TickedDictionariesHoldTogetherAndTheLastOneStays) {
