@@ -212,7 +212,7 @@ class TTextWriter {
 public:
   TTextWriter(std::string_view html, bool correctSeparator, MadeBy version = MadeBy::Present)
       : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
-        isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later), isPresent_(version <= MadeBy::Last),
+        isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later), isLast_(version <= MadeBy::Last),
         isTight_(version <= MadeBy::Newest), isCounted_(version <= MadeBy::Counted),
         isByLooks_(version == MadeBy::Present) {}
 
@@ -385,7 +385,7 @@ private:
 
   /// The lines that mail programs show beside the subject, and what is only for small screens.
   bool IsUnseen(std::string_view name, std::string_view tag) const {
-    if (isPresent_ && IsStruckOut(name, tag)) return true;
+    if (isLast_ && IsStruckOut(name, tag)) return true;
     return isLater_ ? styles_.Hide(name, tag) : isRecent_ && TUnseenByStyles().Hide(name, tag);
   }
 
@@ -421,15 +421,15 @@ private:
     if (name == "li" && !hidden_ && !isFirst_ && !(isHidden && isCounted_)) BeginPoint(tag);
     if (IsList(name))
       lists_.push_back({name == "ol" && !HasManyLengths(tag) ? std::optional(NumberOf("start", tag, 1)) : std::nullopt,
-                        isPresent_ ? CountOf(tag) : '1', out_.size(), !HasRule(tag, NoMark)});
+                        isLast_ ? CountOf(tag) : '1', out_.size(), !HasRule(tag, NoMark)});
     hidden_ += isHidden;
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
     open_.back().isHidden = isHidden;
     open_.back().isLine = isLine;
-    open_.back().isRaised = isPresent_ && IsRaised(name, tag);
+    open_.back().isRaised = isLast_ && IsRaised(name, tag);
     raised_ += open_.back().isRaised;
-    if (isPresent_ && name == "q") AddText("\"");
+    if (isLast_ && name == "q") AddText("\"");
   }
 
   void AddRule() {
@@ -481,7 +481,7 @@ private:
   bool IsShown(std::string_view address) const {
     if (address.empty() || address.starts_with('#')) return false;
     const bool isBeside = KindOfReference(address) == ReferenceKind::SitePath && !BeginsNoCase(address, "www.");
-    return !isPresent_ || (!isBeside && !BeginsNoCase(address, "javascript:"));
+    return !isLast_ || (!isBeside && !BeginsNoCase(address, "javascript:"));
   }
 
   std::string AddressOf(const std::string &name, std::string_view tag) const {
@@ -503,7 +503,7 @@ private:
   /// A typed address that is a link, too: nobody needs it twice.
   bool SaysItself(const TOpen &link) const {
     const std::string_view words = std::string_view(out_).substr(std::min(link.from, out_.size()));
-    if (isPresent_ && BeginsNoCase(link.address, "tel:")) { // "030 12 34 56" for "+4930123456"
+    if (isLast_ && BeginsNoCase(link.address, "tel:")) { // "030 12 34 56" for "+4930123456"
       constexpr size_t same = 6;
       const std::string typed = DigitsOf(words), called = DigitsOf(link.address);
       return typed.size() >= same && called.size() >= same &&
@@ -525,7 +525,7 @@ private:
         out_ += "( \"" + last.address + "\" )";
       }
     }
-    if (isPresent_ && last.name == "q") AddText("\"");
+    if (isLast_ && last.name == "q") AddText("\"");
     hidden_ -= last.isHidden;
     raised_ -= last.isRaised;
     pre_ -= last.name == "pre";
@@ -549,7 +549,7 @@ private:
   }
 
   const std::string_view html_;
-  const bool correct_, isFirst_, isRecent_, isLater_, isPresent_, isTight_, isCounted_, isByLooks_;
+  const bool correct_, isFirst_, isRecent_, isLater_, isLast_, isTight_, isCounted_, isByLooks_;
   bool isStyle_ = false, hasWordsBehind_ = false; // the picture
   TUnseenByStyles styles_;
   std::string out_;
