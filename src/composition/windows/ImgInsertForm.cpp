@@ -327,14 +327,16 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
 
 // Closing
 
-/// An untouched picture keeps its file, whatever size it is shown in.
-bool TImgInsertForm::ResizesFile() const {
-  if (!CanEditFile() || !ui_->cbResizeImageFile->isChecked() || !PathOfReference(picture_.Address)) return false;
+/// That the file is to get, if any. An untouched picture keeps its file, whatever size it is shown in.
+std::optional<QSize> TImgInsertForm::NewFileSize() const {
+  if (!CanEditFile() || !ui_->cbResizeImageFile->isChecked() || !PathOfReference(picture_.Address)) return {};
   const bool isOther = isNew_ || picture_.Address != before_.Address;
-  if (isOther && look_->Info.IsTurned) return true; // not every mail program heeds the file's note
+  const bool isTurned = isOther && look_->Info.IsTurned; // not every mail program heeds the file's note
   const bool isSized =
       isOther || picture_.Size.Width() != before_.Size.Width() || picture_.Size.Height() != before_.Size.Height();
-  return isSized && ui_->UserSizeCheckBox->isChecked() && FileSize() != look_->Info.Size;
+  if (!isTurned && !(isSized && ui_->UserSizeCheckBox->isChecked())) return {};
+  const QSize size = FileSize();
+  return isTurned || size != look_->Info.Size ? std::optional(size) : std::nullopt;
 }
 
 /// That the message's size asks for.
@@ -369,7 +371,7 @@ void TImgInsertForm::accept() {
     ui_->Editurl->setFocus();
     return session_.Ask.Tell(look_->Error, Picture::Stopped);
   }
-  if (ResizesFile()) return StartJob({.Job = TPictureJob::Resize, .Size = FileSize()});
+  if (const auto size = NewFileSize()) return StartJob({.Job = TPictureJob::Resize, .Size = *size});
   TTradForm::accept();
 }
 

@@ -64,7 +64,7 @@ private:
   void CropImage();
   void StartJob(const TPictureOrder &order);
   void JobDone(const TMade &made, const TPictureOrder &order);
-  bool ResizesFile() const;
+  std::optional<QSize> NewFileSize() const;
   QSize FileSize() const;
 
   std::unique_ptr<Ui::ImgInsertForm> ui_;
