@@ -286,9 +286,8 @@
     deleteUnused(table);
   }
 
-  function split() {
-    const cell = editor.cell(), table = around('table'), cells = grid(table), {r, c} = place(cells, cell);
-    const [width, height] = [cell.colSpan, cell.rowSpan];
+  function split(table, {r, c}, cell) {
+    const cells = grid(table), [width, height] = [cell.colSpan, cell.rowSpan];
     if (width === 1 && height === 1) { // the other cells of the column grow
       if (holdsCells(table.rows)) return;
       for (const other of new Set(cells.map(row => row[c]))) if (other && other !== cell) span(other, 'colspan', other.colSpan + 1);
