@@ -35,8 +35,9 @@ std::string HexadecimalOf(char32_t character) {
 
 struct TDataLines::TColumn {
   std::string name;
-  int column = -1;     // of the list
-  TTemplate made = {}; // or a value that is made
+  int column = -1;      // of the list
+  TTemplate made = {};  // or a value that is made
+  bool isWords = false; // the relay puts values into the page as they are
 };
 
 TDataLines::TDataLines(const TMessageSnapshot &campaign, const TFieldUsage &usage, char separator)
@@ -56,7 +57,12 @@ void TDataLines::AddListColumns(const TFieldUsage &usage) {
     const auto &[caption, content] = columns[static_cast<size_t>(i)];
     const bool isKey = content == ContentKind::Md5, isOwn = i == context_.EmailColumn || content == ContentKind::Sent;
     if (isOwn || !((isKey && !routing_) || usage.UsedFields.contains(caption))) continue;
-    columns_.push_back({routing_ ? EncodeToken(caption, context_.CodePage) : isKey ? "md5" : caption, i});
+    const bool isWords = !routing_ && context_.Campaign.HasHtml && !IsFreeText(content);
+    columns_.push_back({.name = routing_ ? EncodeToken(caption, context_.CodePage)
+                                : isKey  ? "md5"
+                                         : caption,
+                        .column = i,
+                        .isWords = isWords});
   }
 }
 
@@ -106,21 +112,16 @@ void TDataLines::AppendValue(std::string &line, std::string_view value) const {
   }
 }
 
-/// The relay puts values into the page as they are.
-std::string TDataLines::OfList(const TColumn &column, std::string_view value) const {
-  const TMessageSnapshot &campaign = context_.Campaign;
-  const bool isTag = !routing_ && campaign.HasHtml && value.find('<') != value.npos &&
-                     !IsFreeText(campaign.Columns[static_cast<size_t>(column.column)].Content);
-  return isTag ? WordsInHtml(value) : std::string(value);
-}
-
 void TDataLines::Getline(const TRecipient &recipient, std::string &line) const {
   line = TrimView(recipient.Field(context_.EmailColumn));
   for (const TColumn &column : columns_) {
     line += separator_;
     if (!routing_ && column.column == context_.Md5Column) AppendValue(line, context_.KeyWithProof(recipient));
-    else if (column.column >= 0) AppendValue(line, OfList(column, recipient.Field(column.column)));
-    else AppendValue(line, column.made.Render(&recipient));
+    else if (column.column < 0) AppendValue(line, column.made.Render(&recipient));
+    else if (const std::string_view value = recipient.Field(column.column);
+             column.isWords && value.find('<') != value.npos)
+      AppendValue(line, WordsInHtml(value));
+    else AppendValue(line, value);
   }
   if (!references_.empty()) (line += separator_) += RefParts(context_, references_, recipient);
   if (const TMessageSnapshot &letter = context_.Campaign; !letter.LetterId.empty())

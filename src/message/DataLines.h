@@ -40,7 +40,6 @@ private:
   struct TColumn;
   void AddListColumns(const TFieldUsage &usage);
   void AddMadeValues(const TFieldUsage &usage);
-  std::string OfList(const TColumn &column, std::string_view value) const;
   void AppendValue(std::string &line, std::string_view value) const;
 
   TTemplateContext context_;
