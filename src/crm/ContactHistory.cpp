@@ -155,7 +155,15 @@ std::optional<TContactHistory::TTouched> TContactHistory::Move(TCRM &crm, TSteps
   if (from.empty()) return {};
   const TStep &step = from.back();
   bool isOthers = false;
+  const bool hasHits = step.Touched.Tables.contains("ACTIVITE");
+  const auto readResultsAgain = [&] { // more of them may have come meanwhile
+    if (hasHits)
+      crm.Database().Execute("DELETE FROM RELEVE WHERE IDCa IN (SELECT IDCa FROM CAMPAGNEASS WHERE IDCo IN (SELECT Id "
+                             "FROM temp.Chosen))");
+  };
   const auto takeBack = [&] {
+    crm.Choose(std::vector(step.Touched.Contacts.begin(), step.Touched.Contacts.end()));
+    readResultsAgain(); // of people who go now
     TStatement changed = crm.Database().Prepare("SELECT changes()");
     for (const std::string &statement : step.Statements) {
       crm.Database().Execute(statement);
@@ -164,12 +172,8 @@ std::optional<TContactHistory::TTouched> TContactHistory::Move(TCRM &crm, TSteps
       changed.Reset();
       if (isOthers) throw ETovarelle(Loc("qsCRMChangedSince"));
     }
-    if (!step.Touched.Tables.contains("ACTIVITE")) return;
-    crm.DropHitsByContact();
-    crm.Choose(std::vector(step.Touched.Contacts.begin(), step.Touched.Contacts.end()));
-    crm.Database().Execute(
-        "DELETE FROM RELEVE WHERE IDCa IN (SELECT IDCa FROM CAMPAGNEASS WHERE IDCo IN (SELECT Id FROM "
-        "temp.Chosen))"); // results that came meanwhile are read again
+    if (hasHits) crm.DropHitsByContact();
+    readResultsAgain(); // and of those who come back
   };
   returning_ = &to;
   const bool isDone = crm.Work(std::ssize(step.Statements), [&] { return crm.Change(takeBack); });

@@ -157,4 +157,16 @@ TEST_F(ContactHistory, NewResultsKeepNobodyFromTakingBack) {
   }
 }
 
+/// Carl came with the second import, and his opening with him.
+TEST_F(ContactHistory, ResultsThatCameWithNewPeopleAreReadAgainAfterUndo) {
+  spring.SetPeople("anna@x.example\tM\xFCller\tMme\r\nbob@x.example\tO'Hara\tM\r\ncarl@x.example\tBerg\tM\r\n");
+  spring.SetHits({{"anna@x.example", "202607011030", -1},
+                  {"bob@x.example", "202607011031", -1},
+                  {"carl@x.example", "202607011032", -1}});
+  spring.ImportInto(store.Crm);
+  ASSERT_TRUE(history.Undo(store.Crm)) << store.Crm.LastError();
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM ACTIVITE"), "2");
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM RELEVE"), "0");
+}
+
 } // namespace
