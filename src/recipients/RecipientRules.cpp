@@ -173,14 +173,18 @@ std::vector<std::pair<TRow, TRow>> CopiesOf(const TDataList &list, const std::ve
   return copies;
 }
 
+/// Beside the address.
+bool IsSaid(const TRow &row, int field, int email) {
+  return field != email && !row.Table().Fields()[field].IsOwn() && !row.IsEmptyField(field);
+}
+
 /// What both say, and what the first one alone does.
 struct TSaid {
   std::vector<int> Both, Missing;
   TSaid(const TRow &row, const TRow &other) {
     const int email = row.Table().GetFieldByContent(ContentKind::Email);
     for (int field = 0; field < row.GetfieldCount(); ++field)
-      if (field != email && !row.Table().Fields()[field].IsOwn() && !row.IsEmptyField(field))
-        (other.IsEmptyField(field) ? Missing : Both).push_back(field);
+      if (IsSaid(row, field, email)) (other.IsEmptyField(field) ? Missing : Both).push_back(field);
   }
 };
 
@@ -201,9 +205,6 @@ bool TellsMore(const TRow &later, const TRow &earlier, int email) {
 void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   if (email < 0) return;
-  const auto isSaid = [&](const TRow &row, int field) {
-    return field != email && !list.Fields()[field].IsOwn() && !row.IsEmptyField(field);
-  };
   std::vector<std::pair<TRow, TRow>> copies = CopiesOf(list, going, moved), people, former;
   const TDataList before = list;
   list.BeginUpdate();
@@ -223,7 +224,7 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const T
   for (const auto &[row, other] : people) // once it is clear who is who: their names may change
     for (int field = 0; field < row.GetfieldCount(); ++field) {
       const std::string value(row.GetField(field));
-      if (!isSaid(row, field) || latest.contains({other.Id(), field})) continue;
+      if (!IsSaid(row, field, email) || latest.contains({other.Id(), field})) continue;
       if (!HaveSameValue(row, other, field)) {
         if (IsShortFor(value, other.GetField(field))) continue;
         other.SetField(field, value);
