@@ -345,7 +345,7 @@ void TRecipients::LeaveOutDeleted(const std::vector<TRow> &rows) {
 std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const {
   const TDataList &list = List();
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
-  std::set<std::string, std::less<>> people; // keys
+  std::unordered_set<std::string> people; // keys
   std::unordered_set<int> chosen;
   for (const TRow &row : rows) {
     const std::string_view cell = row.GetField(email);
@@ -356,7 +356,8 @@ std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const 
   }
   std::vector<TRow> others;
   for (int i = 0; i < list.GetCount() && !people.empty(); ++i)
-    if (const TRow row = list.Get(i); people.contains(row.GetField(md5)) && !chosen.contains(i)) others.push_back(row);
+    if (const TRow row = list.Get(i); people.contains(std::string(row.GetField(md5))) && !chosen.contains(i))
+      others.push_back(row);
   return others;
 }
 
