@@ -2,6 +2,7 @@
 #include "base/Utf8.h"
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -273,13 +274,20 @@ std::string DecodeMixed(std::string_view bytes) {
   return IsValidUtf8(bytes) ? std::string(bytes) : WindowsCharset().Decode(bytes, nullptr);
 }
 
+/// A dot and two letters behind it. Chinese words hardly ever look like that, but 東區 has the bytes "qg@S".
+static bool HasDomain(std::string_view text) {
+  const auto isLetter = [&](size_t at) { return at < text.size() && std::isalnum(static_cast<uint8_t>(text[at])); };
+  for (size_t dot = text.find('.'); dot != text.npos; dot = text.find('.', dot + 1))
+    if (isLetter(dot + 1) && isLetter(dot + 2)) return true;
+  return false;
+}
+
 size_t LengthOfUtf16(std::string_view bytes, int codePage) {
   const size_t high = codePage == Utf16CodePage ? 1 : 0; // 0 in each letter, separator and line end of a western text
   size_t end = bytes.size() / 2 * 2;
   while (end > 0 && bytes[end - 2 + high]) end -= 2;
   const std::string_view rest = bytes.substr(end);
-  // Chinese words hardly ever look like a part of an address.
-  const bool isOther = rest.size() % 2 || (rest.find_first_of(".@") != rest.npos && IsValidUtf8(rest));
+  const bool isOther = rest.size() % 2 || (HasDomain(rest) && IsValidUtf8(rest));
   return isOther ? end : bytes.size();
 }
 

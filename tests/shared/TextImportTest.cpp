@@ -37,6 +37,7 @@ TEST(TextImportTest, TheTextTellsItsCharset) {
        "a\né@xy.fr\n"}, // an odd number of bytes, or an even one
       {"\xFE\xFF" + EncodeText("a\n", 1201) + "\xE9@x.fr\n", false, "a\né@x.fr\n"},
       {"\xFF\xFE" + EncodeText("a 你好", 1200), false, "a 你好"},
+      {"\xFF\xFE" + EncodeText("a 東區", 1200), false, "a 東區"}, // in bytes "qg@S"
       {"été", false, "été"},
       {"", false, ""},
       {"<META http-equiv=x content=\"text/html; charset=windows-1251\">\xDF", true,
