@@ -41,16 +41,21 @@ static bool HasLaterHits(const std::string &folder, const std::string &id, const
 std::vector<std::string> FoldersWithLaterHits(TCRM &crm,
                                               const std::function<std::string(const std::string &id)> &folderOf,
                                               const std::string &blacklistsFolder) {
-  std::vector<std::string> folders;
+  struct TStored {
+    std::string Id, Sent;
+    TResultsState Known;
+  };
+  std::vector<TStored> campaigns; // first, so that colleagues can write while the folders are read
   crm.Succeeds([&] {
     TStatement all = crm.Database().Prepare(
         "SELECT CampagneID, DateEnvoi, Taille, Doutes FROM CAMPAGNE LEFT JOIN RELEVE USING(IDCa)");
-    for (bool more = all.Run(); more; more = all.Next()) {
-      const std::string id(all.Text(0)), folder = folderOf(id);
-      if (HasLaterHits(folder, id, std::string(all.Text(1)), {all.Number(2), std::string(all.Text(3))},
-                       blacklistsFolder))
-        folders.push_back(folder);
-    }
+    for (bool more = all.Run(); more; more = all.Next())
+      campaigns.push_back(
+          {std::string(all.Text(0)), std::string(all.Text(1)), {all.Number(2), std::string(all.Text(3))}});
   });
+  std::vector<std::string> folders;
+  for (const auto &[id, sent, known] : campaigns)
+    if (const std::string folder = folderOf(id); HasLaterHits(folder, id, sent, known, blacklistsFolder))
+      folders.push_back(folder);
   return folders;
 }

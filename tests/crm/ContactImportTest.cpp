@@ -297,7 +297,13 @@ TEST_F(ContactImportTest, WhatPeopleDoLaterComesToTheirContacts) {
   settings.SaveTo(folder / "Spring/Preferences.ini");
   const auto later = [&] {
     return FoldersWithLaterHits(
-        store.Crm, [&](const std::string &) { return folder / "Spring/"; }, blacklists);
+        store.Crm,
+        [&](const std::string &) {
+          TDatabase(folder / "CRM.db", 0)
+              .Execute("UPDATE CONTACT SET Ville = Ville"); // a colleague doesn't wait for it
+          return folder / "Spring/";
+        },
+        blacklists);
   };
   const std::string before = ReadFile(folder / "Spring/Tracking/Results.txt");
   EXPECT_THAT(later(), ElementsAre());
