@@ -135,6 +135,7 @@ TEST_F(Recipients, WhoIsDeletedByARuleIsNamed) {
     EXPECT_EQ(named(), people);
     recipients.Undo();
     EXPECT_EQ(named(), "") << "they are back";
+    EXPECT_TRUE(campaign.History.Nodes.empty()) << "nor does an empty day look like a send";
     recipients.Redo();
     EXPECT_EQ(named(), people);
   }
