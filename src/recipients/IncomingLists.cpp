@@ -509,7 +509,7 @@ static std::vector<TMovedPerson> AtKnownAddresses(const TDataList &list,
 /// A shop's list of this month has other addresses for some who stand here with those of the last.
 void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
   // Each company numbers its people from 1 on, and who has said no to one hasn't to another.
-  if (!campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty()) return;
+  if (!ArePeopleOwn()) return;
   RunLong("qsCorrectingAddresses", imported.List, [&, before = List()](TProgress *) {
     TNumberedPeople people(campaign_.Renewed);
     if (people.IsEmpty()) people.Add(before); // older programs remembered none
@@ -552,6 +552,8 @@ void TIncomingLists::TellStillBlocked(std::vector<std::string> people) {
   if (!people.empty()) ask_.Tell(LocFormat("qsStillBlocked", NamesOf(people)));
 }
 
+bool TIncomingLists::ArePeopleOwn() const { return campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty(); }
+
 /// Also who isn't in the campaign's list any more.
 std::vector<TMovedPerson> TIncomingLists::MovedByNumber(const TDataList &now) const {
   std::vector<TMovedPerson> perhaps, successors,
@@ -569,7 +571,7 @@ bool TIncomingLists::SettleDeleted(TImportedList &imported, const TDataList &bef
   });
   if (deleted.empty() || imported.ComesWithMessage) return true;
   TDataList &list = imported.List;
-  const bool areOwn = campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty();
+  const bool areOwn = ArePeopleOwn();
   std::vector<std::string> people, names;
   std::vector<TRow> rows;
   RunLong("qsCorrectingAddresses", list, [&, before = before](TProgress *) {
@@ -759,7 +761,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   TAutoUpdateListInfos infos = imported.Refresh;
   std::vector<TAutoUpdateListInfos> tables = before ? campaign_.Preferences.AutoUpdate : decltype(tables)();
   size_t number = tables.size();
-  const bool areOwn = campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty();
+  const bool areOwn = ArePeopleOwn();
   // Another customer's people are nothing to those of this one, nor to whoever gets an archive.
   if ((tables.empty() && infos.IsPresent()) || (!before && !areOwn)) campaign_.Renewed.clear();
   if (tables.empty() && !infos.IsPresent())

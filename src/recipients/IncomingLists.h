@@ -81,6 +81,8 @@ protected:
   std::vector<TRow> SettleAdded(const TDataList &before, const std::vector<TRow> &added, bool areFromHere);
   /// The same for addresses that are about to be pasted over others: those that stay out. None when the person doesn't say.
   std::optional<std::set<std::string>> SettlePasted(const std::vector<std::string> &addresses);
+  /// Not those of another customer, in a campaign that was copied from his.
+  bool ArePeopleOwn() const;
   /// Of people who have come back.
   void TellStillBlocked(std::vector<std::string> people);
   /// `before`: the list without them.

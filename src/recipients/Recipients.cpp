@@ -136,7 +136,7 @@ void TRecipients::MarkUnusable() {
 /// By a rule, so that nobody has looked at each: the campaign's history names them, until they come back. Not another customer's
 /// people, who stand in the campaign that this one was copied from: the next customer may get the history.
 void TRecipients::DeleteFound(const std::vector<TRow> &rows, bool leavesOut) {
-  const bool areOwn = campaign_.OthersAmong(campaign_.Preferences.PeopleOf).empty();
+  const bool areOwn = ArePeopleOwn();
   std::vector<std::string> people;
   for (const TRow &row : rows)
     if (areOwn && !IsBlank(row)) people.push_back(ValuesOf(row));
