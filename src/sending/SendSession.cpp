@@ -783,9 +783,7 @@ void TSendSession::PublishLater(const std::string &refusal) {
     if (!goesOn && !isSettled) return EndRun(refusal, EndedBy::Answer);
   }
   const auto pause = 10 * RetryPause;
-  view_.Mail.Action =
-      Loc("qsHistoWebCopyFailed") + "\r\n" +
-      LocFormat("qsSmtpTriesAgain", static_cast<int>(std::chrono::ceil<std::chrono::seconds>(pause).count()));
+  view_.Mail.Action = TellNextTry(Loc("qsHistoWebCopyFailed"), pause);
   emit ProgressChanged();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {

@@ -1,7 +1,6 @@
 #include "sending/ServerSearch.h"
 #include "sending/smtp/SPAM.h"
 #include "sending/smtp/ServerAnswer.h"
-#include "shared/Loc.h"
 #include <algorithm>
 #include <condition_variable>
 #include <exception>
@@ -35,11 +34,8 @@ TServerSearch FindMailServer(const TSmtpSetup &smtp, bool isKnown, std::chrono::
       result = {failure.what(), false, PlaceOfFailure(failure)};
     }
     for (int left = pauses; left > 0; --left) {
-      const auto seconds = std::chrono::ceil<std::chrono::seconds>(left * pause).count();
       const std::string words = client.AsksForTime();
-      onAway(words.empty() ? result.Error + "\r\n" + LocFormat("qsSmtpTriesAgain", static_cast<int>(seconds))
-                           : TellRetry(words, seconds),
-             result.Place);
+      onAway(words.empty() ? TellNextTry(result.Error, left * pause) : TellRetry(words, left * pause), result.Place);
       std::unique_lock lock(mutex);
       stopped.wait_for(lock, stop, pause, [] { return false; });
       if (stop.stop_requested() || std::chrono::steady_clock::now() >= end) return result;

@@ -390,8 +390,7 @@ void TSPAM::OpenSession() {
     }
     CloseSession();
     for (int left = RefusalPauses; left > 0; --left) {
-      const auto seconds = std::chrono::ceil<std::chrono::seconds>(left * RetryPause).count();
-      TellAway(refusal + "\r\n" + LocFormat("qsSmtpTriesAgain", static_cast<int>(seconds)), place);
+      TellAway(TellNextTry(refusal, left * RetryPause), place);
       socket_.Pause(RetryPause);
     }
   }
@@ -747,8 +746,7 @@ bool TSPAM::PauseBeforeTry() {
   try {
     SetWaiting(failures_ > 0);
     if (failures_ > 1 && (hasServed_ || !lastWords_.empty()))
-      TellAway(lastWords_.empty() ? LocFormat("qsSmtpAway", host_)
-                                  : TellRetry(lastWords_, std::chrono::ceil<std::chrono::seconds>(pause).count()));
+      TellAway(lastWords_.empty() ? LocFormat("qsSmtpAway", host_) : TellRetry(lastWords_, pause));
     if (failures_ > 0) socket_.Pause(pause);
   } catch (const ESocketError &) {
     return false;

@@ -196,6 +196,14 @@ std::string TServerAnswer::Text(bool hasLogin) const {
   return Loc(key) + (reply_.empty() ? "" : "\r\n" + reply_);
 }
 
-std::string TellRetry(std::string_view reply, long seconds) {
-  return LocFormat("qsSmtpSaysLater", static_cast<int>(seconds), reply);
+static int SecondsIn(std::chrono::milliseconds left) {
+  return static_cast<int>(std::chrono::ceil<std::chrono::seconds>(left).count());
+}
+
+std::string TellRetry(std::string_view reply, std::chrono::milliseconds left) {
+  return LocFormat("qsSmtpSaysLater", SecondsIn(left), reply);
+}
+
+std::string TellNextTry(const std::string &failure, std::chrono::milliseconds left) {
+  return failure + "\r\n" + LocFormat("qsSmtpTriesAgain", SecondsIn(left));
 }

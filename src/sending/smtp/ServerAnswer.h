@@ -4,6 +4,7 @@
 // Servers say one thing in many ways, and many things by one code ("550"). The extended code ("5.1.1") counts where it is
 // clear, then words that many servers use, then the code. What remains Unclear is told as the server says it.
 #pragma once
+#include <chrono>
 #include <string>
 #include <string_view>
 
@@ -64,4 +65,6 @@ private:
 };
 
 /// For the line of a page that tells what goes on: the server's words and the time until the next try.
-std::string TellRetry(std::string_view reply, long seconds);
+std::string TellRetry(std::string_view reply, std::chrono::milliseconds left);
+/// The same when it isn't the server that asks for time: what has failed stands above.
+std::string TellNextTry(const std::string &failure, std::chrono::milliseconds left);
