@@ -11,7 +11,7 @@
 //   Recipients/Sending.txt                who is about to get the message while a send runs
 //   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
 //   Recipients/Tried.txt                  who was tried in vain: they come last in the next send
-//   Recipients/Elsewhere.txt              who had its message from another campaign, behind the digest of that message
+//   Recipients/Elsewhere.txt              who had its message from another campaign, see ElsewherePeople.h
 //   Recipients/Blocked.txt                who has said no to the sender of its archive (deliverability/lists/BlockedElsewhere.h)
 //   Recipients/Given.txt                  who came with the list of somebody else (there, too)
 //   Recipients/Deleted.txt                who was taken out of the list, see DeletedPeople.h

@@ -1,6 +1,5 @@
 #include "recipients/Placeholders.h"
-#include "base/Files.h"
-#include "campaign/CampaignFiles.h"
+#include "campaign/ElsewherePeople.h"
 #include "campaign/FirstSending.h"
 #include "campaign/LetterPeople.h"
 #include "campaign/OldJournal.h"
@@ -30,10 +29,8 @@ std::vector<TLetterPerson> PeopleBeforeRecord(const TCampaignDocument &campaign)
   if (!people.empty() || !sent || (campaign.Preferences.Tracking.ReachedBefore && campaign.Record->LetterCount()))
     return people;
   const auto minute = static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000);
-  std::unordered_set<std::string> elsewhere; // another campaign has them, and may be canceled
-  for (const std::string &address :
-       StringToList(ReadFileIfExists(campaign.Folder + CampaignFile::Elsewhere).value_or(""), '\n'))
-    elsewhere.insert(KeyOfAddress(address, campaign.Recipients));
+  const std::unordered_set<std::string> elsewhere = // the other campaign may be canceled
+      KeysOfElsewherePeople(campaign.Folder, campaign.Recipients);
   for (const std::string &key : campaign.Reached.UnknownTo(*campaign.Record))
     if (!elsewhere.contains(key))
       std::ranges::copy(key, people.emplace_back(TLetterPerson{.Minute = minute}).Key.begin());

@@ -1,9 +1,8 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
-#include "base/Files.h"
 #include "base/Paths.h"
-#include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
+#include "campaign/ElsewherePeople.h"
 #include "campaign/FolderState.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -38,6 +37,7 @@
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
 #include <unordered_map>
@@ -306,35 +306,12 @@ bool TSendChecks::SaveIncludedAgain() {
   return folder == session_.Campaign.Folder || Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
 }
 
-/// The digest of each message, and below it who has it from another campaign, or will have it: his address, and behind a tab the
-/// key of another one at which he has it.
-TSendChecks::TElsewhere TSendChecks::ReadElsewhere() const {
-  TElsewhere people;
-  std::string message;
-  for (const std::string &line :
-       ParseTokens(ReadFileIfExists(session_.Campaign.Folder + CampaignFile::Elsewhere).value_or(""), "\n"))
-    if (line.find('@') == line.npos) message = line;
-    else people[message].push_back(line);
-  return people;
-}
-
-void TSendChecks::KeepElsewhere(const TElsewhere &people) const {
-  const std::string path = session_.Campaign.Folder + CampaignFile::Elsewhere;
-  std::string text;
-  for (const auto &[message, addresses] : people)
-    if (!addresses.empty()) {
-      text += (text.empty() ? "" : "\n") + message;
-      for (const std::string &address : addresses) text += '\n' + address;
-    }
-  text.empty() ? DeleteFile(path) : WriteFile(path, text);
-}
-
 /// What was planned there may have been canceled since. And whoever was told that people have the message already may have
 /// forgotten to write the new one: it is new to them, also when the former one has left from here. While nobody has got
 /// anything from here, a corrected one is asked about.
 bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
-  const TElsewhere before = campaign.Record ? ReadElsewhere() : TElsewhere();
+  const TElsewherePeople before = campaign.Record ? ReadElsewherePeople(campaign.Folder) : TElsewherePeople();
   if (before.empty()) return true;
   bool isOneAway = false; // there nothing was canceled, as far as anybody knows
   session_.CampaignPlaces(&isOneAway);
@@ -344,12 +321,13 @@ bool TSendChecks::FreeWhoHasNone() {
     const bool mayBeCorrected = isOneAway || campaign.Record->LetterCount() > 0;
     return message == digests.front() || (mayBeCorrected && std::ranges::find(wordings, message) != wordings.end());
   };
-  TElsewhere all = before;
+  TElsewherePeople all = before;
   std::vector<std::string> free;
   RunLong(false, [&](TProgress *) {
     const std::unordered_set<std::string_view> stay(having.begin(), having.end());
-    const auto addressOf = [](const std::string &line) { return line.substr(0, line.find('\t')); };
-    const auto keyOf = [&](const std::string &line) { return KeyOfAddress(addressOf(line), campaign.Recipients); };
+    const auto keyOf = [&](const std::string &line) {
+      return KeyOfAddress(AddressOfElsewhere(line), campaign.Recipients);
+    };
     for (auto &[message, people] : all) {
       std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
         return !campaign.Reached.Has(keyOf(address)) || campaign.Record->LettersTo(keyOf(address)) > 0;
@@ -361,12 +339,12 @@ bool TSendChecks::FreeWhoHasNone() {
         return !stay.contains(keyOf(line)) && (tab == line.npos || !stay.contains(line.substr(tab + 1)));
       };
       for (const std::string &line : people)
-        if (isFree(line)) free.push_back(addressOf(line));
+        if (isFree(line)) free.push_back(AddressOfElsewhere(line));
       std::erase_if(people, isFree);
     }
   });
   if (!free.empty() && !recipients_.FreePeople(free)) return false;
-  if (all != before) KeepElsewhere(all);
+  if (all != before) WriteElsewherePeople(campaign.Folder, all);
   return true;
 }
 
@@ -434,14 +412,14 @@ void TSendChecks::LeaveToOthers(const std::vector<std::string> &people) {
       if (reached.contains(former)) reachedAt[key] = former;
       if (reached.contains(key)) reachedAt[former] = key;
     }
-    TElsewhere all = ReadElsewhere();
+    TElsewherePeople all = ReadElsewherePeople(session_.Campaign.Folder);
     std::vector<std::string> &ofMessage = all[message];
     for (const std::string &address : people) {
       const std::string key = KeyOfAddress(address, list);
       const auto other = reached.contains(key) ? reachedAt.end() : reachedAt.find(key);
       ofMessage.push_back(address + (other == reachedAt.end() ? "" : "\t" + other->second));
     }
-    KeepElsewhere(all);
+    WriteElsewherePeople(session_.Campaign.Folder, all);
   });
   recipients_.ReachElsewhere(people);
 }

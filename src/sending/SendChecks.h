@@ -15,7 +15,6 @@
 #include "sending/SendOrder.h"
 #include "session/Session.h"
 #include <functional>
-#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -75,9 +74,6 @@ private:
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
-  using TElsewhere = std::map<std::string, std::vector<std::string>>;
-  TElsewhere ReadElsewhere() const;
-  void KeepElsewhere(const TElsewhere &people) const;
   bool MayRepeat();
   void RepeatFor(const std::vector<std::string> &others, const std::vector<TMovedPerson> &moved, std::string known);
   void LeaveToOthers(const std::vector<std::string> &people);

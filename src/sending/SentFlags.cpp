@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ElsewherePeople.h"
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "data/RowsWhere.h"
@@ -81,14 +82,9 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
 
 /// Somebody counts as reached here who isn't only known to have it from other campaigns.
 static bool HasBegun(const TCampaign &campaign) {
-  std::unordered_set<std::string> elsewhere;
-  for (const std::string &line :
-       ParseTokens(ReadFileIfExists(campaign.Folder + CampaignFile::Elsewhere).value_or(""), "\n"))
-    if (line.find('@') != line.npos)
-      if (std::string key = KeyOfAddress(line.substr(0, line.find('\t')), campaign.Recipients);
-          campaign.Reached.Has(key))
-        elsewhere.insert(std::move(key));
-  return campaign.Reached.Count() > std::ssize(elsewhere);
+  const std::unordered_set<std::string> elsewhere = KeysOfElsewherePeople(campaign.Folder, campaign.Recipients);
+  return campaign.Reached.Count() >
+         std::ranges::count_if(elsewhere, [&](const std::string &key) { return campaign.Reached.Has(key); });
 }
 
 /// Whoever copies a campaign may forget to write the new text. `digests`: those of the message, which stands in `message` in all

@@ -1,4 +1,5 @@
 #include "base/Errors.h"
+#include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "campaign/SendHistory.h"
 #include "recipients/ListImport.h"
@@ -394,6 +395,17 @@ TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
   copy.ForgetSending();
   ASSERT_TRUE(copy.Save(folder, ask));
   EXPECT_FALSE(FileExists(folder + CampaignFile::Reached));
+}
+
+TEST_F(Recipients, WhoHasItFromAnotherCampaignDoesntCountForThisLetter) {
+  const std::string list = "Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t1\r\nc@x.example\t1\r\n";
+  Open(list);
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { SetFirstSending(settings, TDateTime(2026, 12, 1)); });
+  ASSERT_TRUE(campaign.Save(folder, ask));
+  const std::string other = KeyOfAddress("former@x.example", List());
+  WriteFile(folder + CampaignFile::Elsewhere, "123\nb@x.example\nc@x.example\t" + other);
+  Open(list);
+  EXPECT_EQ(campaign.Record->LetterCount(), 1);
 }
 
 TEST_F(Recipients, DeletingCopiesOfReachedPeopleFrightensNobody) {
