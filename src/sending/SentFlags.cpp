@@ -265,11 +265,12 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
 std::optional<TReportedSend> SentUnknownHere(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   const TAccountAnswer &told = session.Account;
+  const std::vector<std::string> places = session.CampaignPlaces(); // each is looked for on its disk
   const auto isKnown = [&](const TReportedSend &sent) {
     const bool isInList = sent.Record == campaign.Id && sent.People <= campaign.Reached.Count();
     if (isInList || !IsRecordId(sent.Record)) return true;
     try {
-      return std::ranges::any_of(session.CampaignPlaces(), [&](const std::string &campaigns) {
+      return std::ranges::any_of(places, [&](const std::string &campaigns) {
         return SizeOfRecord(RecordPlacesOf(campaigns + "-/", sent.Record)) >= sent.Size;
       });
     } catch (const EFileError &) { // a colleague's, that this person may not read
