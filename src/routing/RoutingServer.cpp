@@ -8,9 +8,9 @@ std::string FailureText(int status, const THttpParams &params) {
 }
 
 std::vector<std::string> RoutingServers(const TAccountAnswer &account, std::string_view servers) {
-  const std::string service = ServiceServer();
+  if (IsOfFormerAddress(account)) return {};
   std::vector<std::string> urls;
-  if (!account.Server.empty() && account.Server != service) return urls;
+  const std::string service = ServiceServer();
   const std::string scheme = service.substr(0, service.find("://") + 3);
   for (const std::string &server : ParseTokens(servers, "|\r\n")) urls.push_back(scheme + server);
   return urls;
