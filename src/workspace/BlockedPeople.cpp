@@ -386,9 +386,8 @@ std::map<std::string, std::string> SendsWithoutOthers(const std::string &campaig
     TEntrySet people;
     for (const std::string &address : RecipientsOf(campaignFolder)) people.Add(address);
     const auto namesOthers = [&](const std::string &text) {
-      return std::ranges::any_of(ParseTokens(text, " \",\t"), [&](const std::string &word) {
-        return word.find('@') != word.npos && !people.Has(word);
-      });
+      return std::ranges::any_of(AddressesInLine(text),
+                                 [&](const std::string &address) { return !people.Has(address); });
     };
     sends = {{CampaignFile::FormerJournal, ""}, {CampaignFile::History, ""}};
     std::string &journal = sends[CampaignFile::Journal];

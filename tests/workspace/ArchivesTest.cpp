@@ -417,8 +417,10 @@ TEST_F(Archives, NameNobodyOfAFormerCustomer) {
   MakeCampaign("Spring", "text");
   Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "post@cafe.example"; });
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.SentFor = "hotel.example cafe.example"; });
-  Campaign().History.Nodes = {{0, "Spring"},     {1, "Monday"},      {2, "Sent"},
-                              {3, "2 left out"}, {4, "a@x.example"}, {4, "guest@hotel.example"}};
+  Campaign().History.Nodes = {{0, "Spring"},      {1, "Monday"},
+                              {2, "Sent"},        {3, "2 left out"},
+                              {4, "a@x.example"}, {4, "guest@hotel.example"},
+                              {3, "1 failed"},    {4, "a@x.example: 550 <a@x.example>: mailbox full"}};
   ASSERT_TRUE(Campaigns().SaveCampaign());
   WriteFile(Folder("Spring") + CampaignFile::Journal, "\"1.12.\",\"guest@hotel.example\",\"For Gus\",\"OK\"\r\n"
                                                       "\"2.12.\",\"a@x.example\",\"For Ann\",\"OK\"\r\n");
@@ -426,6 +428,7 @@ TEST_F(Archives, NameNobodyOfAFormerCustomer) {
   auto sends = SendsWithoutOthers(Folder("Spring"), lists, true);
   EXPECT_EQ(sends[CampaignFile::Journal], "\"2.12.\",\"a@x.example\",\"For Ann\",\"OK\"\r\n");
   EXPECT_THAT(sends[CampaignFile::History], AllOf(HasSubstr("a@x.example"), Not(HasSubstr("guest@"))));
+  EXPECT_THAT(sends[CampaignFile::History], HasSubstr("mailbox full")) << "the server's words name nobody else";
   EXPECT_EQ(sends[CampaignFile::FormerJournal], "") << "what a@x.example got from the hotel";
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.SentFor = "cafe.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
