@@ -1072,18 +1072,20 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   OpensAtNextStart(w_, w_.Program.LastCampaign);
 }
 
-std::string TCampaigns::FolderOfGiven(const std::string &name) const {
-  const std::string folder = AddEndSlash(MakeFilename(name, w_.Folders.ApplicationData()));
-  std::error_code ignored;
-  const bool isCampaign = std::filesystem::equivalent(FolderAbove(folder), w_.Folders.Campaigns, ignored);
-  return isCampaign ? w_.Folders.Campaigns + LastFolder(folder) + "/" : folder;
-}
-
 /// In whose folder the file lies; empty for one of none.
 static std::string CampaignAround(const std::string &file) {
   std::string folder = FolderOf(file);
   while (folder.size() > 1 && !FileExists(folder + CampaignFile::Html)) folder = FolderAbove(folder);
   return folder.size() > 1 ? folder : "";
+}
+
+std::string TCampaigns::FolderOfGiven(const std::string &name) const {
+  const std::string path = MakeFilename(name, w_.Folders.ApplicationData()),
+                    folder = FileExists(path) ? CampaignAround(path) : AddEndSlash(path);
+  if (folder.empty()) return "";
+  std::error_code ignored;
+  const bool isCampaign = std::filesystem::equivalent(FolderAbove(folder), w_.Folders.Campaigns, ignored);
+  return isCampaign ? w_.Folders.Campaigns + LastFolder(folder) + "/" : folder;
 }
 
 bool TCampaigns::OpenGiven(const std::vector<std::string> &names, bool isStart) {
@@ -1095,8 +1097,7 @@ bool TCampaigns::OpenGiven(const std::vector<std::string> &names, bool isStart) 
       isDone |= LoadCampaign(path);
     } else if (kind == "mlg" && !DirectoryExists(path)) {
       isDone |= TCampaignImport(w_).ImportTovarelleMLG(path, isStart && !w_.Campaign.IsOpen());
-    } else if (const std::string given = FileExists(path) ? CampaignAround(path) : path; !given.empty()) {
-      const std::string folder = FolderOfGiven(given);
+    } else if (const std::string folder = FolderOfGiven(name); !folder.empty()) {
       if (folder != w_.Campaign.Folder) LoadCampaign(folder);
       isDone = true;
     }

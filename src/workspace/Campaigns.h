@@ -94,7 +94,7 @@ public:
 private:
   /// Campaigns, archives and old projects that the command line names, or a file manager. False when there is none among them.
   bool OpenGiven(const std::vector<std::string> &names, bool isStart);
-  /// As this program names it: another may come to it through a link.
+  /// Of a campaign or a file in it, as this program names it: another may come to it through a link. Empty for a file of none.
   std::string FolderOfGiven(const std::string &name) const;
   bool LeaveWithoutDisk();
   bool Recall(const TPlannedSend &planned);

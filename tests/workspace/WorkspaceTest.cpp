@@ -571,6 +571,8 @@ TEST_F(Workspace, CampaignsHandedOverOpen) {
   Campaigns().HandOver({disk / "CampaignPath/Summer/", disk / "CampaignPath/Spring/"});
   EXPECT_EQ(Campaign().Folder, Folder("Spring"));
   EXPECT_THAT(workspace->RecentCampaigns.Folders(), ElementsAre(Folder("Spring"), Folder("Summer")));
+  EXPECT_THAT(Campaigns().AboutToOpen({Folder("Summer") + CampaignFile::Html}), testing::Contains(Folder("Summer")))
+      << "a start archives old ones first";
 }
 
 TEST_F(Workspace, ChangesFollowACopyOfTheFolderOfCampaigns) {
