@@ -5,6 +5,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/HeaderFile.h"
 #include "campaign/LateFiles.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
@@ -147,10 +148,10 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       // where it is opened.
       for (const char *own : {"TestEmails", "LastImportFile", "SourceURL"}) ini.EraseKey("Others", own);
       // An agency's campaign may have had other customers.
-      const std::string sender = TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email");
+      const std::string own = CompanyOf(SenderOfCampaign(folder));
       for (const char *key : {"SentFor", "PeopleOf", "MessageOf"}) {
         const std::vector<std::string> customers = ParseTokens(ini.ReadString("Others", key), " ");
-        if (const std::string own = CompanyOf(Trim(sender)); !customers.empty())
+        if (!customers.empty())
           ini.WriteString("Others", key, std::ranges::find(customers, own) == customers.end() ? "?" : own);
       }
       if (ini.ReadBool("Routing", "UseRouting", false)) // nobody has looked whose login a copy still has

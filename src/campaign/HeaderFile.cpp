@@ -1,4 +1,5 @@
 #include "campaign/HeaderFile.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/IniRecord.h"
 #include "shared/Strings.h"
 
@@ -47,4 +48,8 @@ void THeaderFile::SaveHeaderIni(TIni &ini) const {
   TIniRecord record = TIniRecord::Writer(ini, codePage);
   HeaderFields(record, written.Infos, written.Use, written.Charset);
   ini.EraseKey("Others", "XMailer");
+}
+
+std::string SenderOfCampaign(const std::string &folder) {
+  return Trim(TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email"));
 }

@@ -13,3 +13,6 @@ struct THeaderFile {
   static THeaderFile LoadHeaderIni(const TIni &ini, std::string_view emailField = "{Email}");
   void SaveHeaderIni(TIni &ini) const;
 };
+
+/// The address alone, for who looks into many folders.
+std::string SenderOfCampaign(const std::string &folder);

@@ -1,7 +1,7 @@
 #include "session/Senders.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "campaign/CampaignFiles.h"
+#include "campaign/HeaderFile.h"
 #include "deliverability/lists/CompanyLists.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
@@ -430,7 +430,7 @@ std::set<std::string> TSenders::WebCopiesOfOthers(const std::string &sender) con
     const std::string folder = session_.Folders.Campaigns + campaign.Name + "/";
     if (!session_.WebCopies.GetItemByID(campaign.WebCopyId) || folder == session_.Campaign.Folder) continue;
     try {
-      const std::string other = Trim(TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email"));
+      const std::string other = SenderOfCampaign(folder);
       if (IsEmail(other) && !AreOfOneCompany(other, sender)) copies.insert(campaign.WebCopyId);
     } catch (const ETovarelle &) { // whose it is can't be read
       copies.insert(campaign.WebCopyId);

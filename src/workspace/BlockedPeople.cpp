@@ -7,6 +7,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
 #include "campaign/FormerMessages.h"
+#include "campaign/HeaderFile.h"
 #include "campaign/Record.h"
 #include "campaign/SendHistory.h"
 #include "campaign/StoredText.h"
@@ -82,10 +83,6 @@ std::vector<std::string> RecipientsOf(const std::string &campaignFolder) {
   return AddressesIn(document.Recipients);
 }
 
-std::string SenderOf(const std::string &campaignFolder) {
-  return Trim(TIni::FromFile(campaignFolder + CampaignFile::Header).ReadString("From", "Email"));
-}
-
 /// Who stands on them is in what the archive tells, and nobody here has ever had them.
 void ForgetMissingLists(const std::string &campaignFolder, const std::string &blacklistsFolder) {
   if (!DirectoryExists(blacklistsFolder) || !FileExists(campaignFolder + CampaignFile::SentElsewhere)) return;
@@ -159,7 +156,7 @@ std::vector<std::string> WhoIsHiddenFromGiver(const std::string &campaignFolder,
 
 TDeletedKeys DeletedFor(const std::string &campaignFolder) {
   TDeletedKeys people = DeletedPeople(campaignFolder);
-  const std::string company = CompanyOf(SenderOf(campaignFolder));
+  const std::string company = CompanyOf(SenderOfCampaign(campaignFolder));
   std::erase_if(people,
                 [&](const auto &person) { return !person.second.empty() && CompanyOf(person.second) != company; });
   return people;
@@ -183,7 +180,7 @@ std::map<std::string, std::string> LinksWithoutFormer(const std::string &campaig
 /// An agency's copy still has the lists of the customer whose campaign it was.
 static std::vector<std::string> WithoutForeignLists(const std::string &campaignFolder,
                                                     const std::string &blacklistsFolder) {
-  const std::string company = CompanyOf(SenderOf(campaignFolder));
+  const std::string company = CompanyOf(SenderOfCampaign(campaignFolder));
   std::vector<std::string> paths = ListsOf(campaignFolder, blacklistsFolder);
   const std::set<std::string> others = ListsOfOtherCompanies(blacklistsFolder, company);
   std::erase_if(paths, [&](const std::string &path) {
@@ -193,7 +190,8 @@ static std::vector<std::string> WithoutForeignLists(const std::string &campaignF
 }
 
 std::vector<std::string> ListsOfOthersIn(const std::string &campaignFolder, const std::string &blacklistsFolder) {
-  const std::set<std::string> others = ListsOfOtherCompanies(blacklistsFolder, CompanyOf(SenderOf(campaignFolder)));
+  const std::set<std::string> others =
+      ListsOfOtherCompanies(blacklistsFolder, CompanyOf(SenderOfCampaign(campaignFolder)));
   std::vector<std::string> keys;
   for (const auto &[key, stored] : TIni::FromFile(campaignFolder + CampaignFile::Preferences).Values("Blacklists"))
     if (const std::string name = DecodeStored(stored, CodePageOfFiles(campaignFolder));
@@ -205,7 +203,7 @@ std::vector<std::string> ListsOfOthersIn(const std::string &campaignFolder, cons
 /// Those of the sender's company, whichever of them the campaign minds by now.
 static std::vector<std::string> OwnLists(const std::string &campaignFolder, const std::string &blacklistsFolder) {
   std::vector<std::string> paths = WithoutForeignLists(campaignFolder, blacklistsFolder);
-  std::vector<std::string> names = ListsOfCompany(blacklistsFolder, CompanyOf(SenderOf(campaignFolder)));
+  std::vector<std::string> names = ListsOfCompany(blacklistsFolder, CompanyOf(SenderOfCampaign(campaignFolder)));
   names.insert(names.end(), {ListName::DefaultEmails, ListName::DefaultDomains});
   for (const std::string &name : names)
     if (const std::string path = blacklistsFolder + name;
@@ -239,7 +237,7 @@ static TToldPlaces PlacesOf(const std::string &lists, const std::string &campaig
   for (const TCampaignFolder &other : CampaignFolders(campaigns)) {
     std::string company;
     try {
-      company = SenderOf(campaigns + other.Name + "/");
+      company = SenderOfCampaign(campaigns + other.Name + "/");
     } catch (const ETovarelle &) { // a colleague's, that this person may not read: at worst somebody more is left out
       continue;
     }
@@ -293,7 +291,7 @@ static void LeaveOutWhoToldOthers(std::vector<std::string> &people, const TToldT
   if (std::ranges::all_of(people, [&](const std::string &address) { return toldTo(address).empty(); })) return;
   std::erase(lists, blacklistsFolder + ListName::DefaultEmails);
   const auto own = Read(blacklistsFolder, lists);
-  const TToldPlaces known = PlacesOf(blacklistsFolder, FolderAbove(campaignFolder), SenderOf(campaignFolder));
+  const TToldPlaces known = PlacesOf(blacklistsFolder, FolderAbove(campaignFolder), SenderOfCampaign(campaignFolder));
   std::erase_if(people, [&](const std::string &address) {
     const std::vector<std::string> places = toldTo(address);
     if (places.empty() || own->IsInBlackList(address)) return false;
@@ -308,7 +306,7 @@ static void LeaveOutWhoToldOthers(std::vector<std::string> &people, const TToldT
 static std::vector<std::string> BlockedForOthers(std::vector<std::string> people, const std::string &campaignFolder,
                                                  const std::string &blacklistsFolder, bool wasSent) {
   if (people.empty()) return people;
-  const std::string sender = SenderOf(campaignFolder);
+  const std::string sender = SenderOfCampaign(campaignFolder);
   const TToldTo toldTo(blacklistsFolder);
   const auto leaveBlocked = [&](std::vector<std::string> &some, const std::vector<std::string> &paths) {
     std::erase_if(some, [&, lists = Read(blacklistsFolder, paths)](const std::string &address) {
@@ -374,7 +372,7 @@ std::map<std::string, std::string> SendsWithoutOthers(const std::string &campaig
                                                       const std::string &blacklistsFolder, bool wasSent) {
   std::map<std::string, std::string> sends;
   auto history = TSendHistory::FromText(ReadFileIfExists(campaignFolder + CampaignFile::History).value_or(""));
-  const std::string company = CompanyOf(SenderOf(campaignFolder));
+  const std::string company = CompanyOf(SenderOfCampaign(campaignFolder));
   const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
   const std::vector<std::string> customers = ParseTokens(settings.ReadString("Others", "SentFor"), " ");
   // The history also names whom others have deleted without any send.
@@ -410,7 +408,7 @@ std::map<std::string, std::string> SendsWithoutOthers(const std::string &campaig
 }
 
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
-  const std::string sender = SenderOf(campaignFolder);
+  const std::string sender = SenderOfCampaign(campaignFolder);
   std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
   const bool isOfSender =
       WhomTheyBlock(own, sender) == BlockedFor::Sender; // else an agency has copied another customer's
@@ -551,7 +549,7 @@ void MindLists(const std::string &campaignFolder, const std::vector<std::string>
 void MindNewLists(const TSession &session, const std::string &campaignFolder) {
   const std::vector<std::string> now = UnsubscribeRulesOf(campaignFolder).Blacklists;
   const std::vector<std::string> lists =
-      TSenders(session).WithNewBlacklists(now, SenderOf(campaignFolder), RecordIdOf(campaignFolder));
+      TSenders(session).WithNewBlacklists(now, SenderOfCampaign(campaignFolder), RecordIdOf(campaignFolder));
   if (lists != now) MindLists(campaignFolder, lists, session.Ask);
 }
 
@@ -561,7 +559,7 @@ void MindNewListsInPlanned(const TSession &session) {
     const std::string folder = session.Folders.Campaigns + each.Campaign + "/";
     if (each.Campaign.empty() || !DirectoryExists(folder)) continue;
     TOpenSession now = each;
-    now.Blacklists = TSenders(session).WithNewBlacklists(each.Blacklists, SenderOf(folder), RecordIdOf(folder));
+    now.Blacklists = TSenders(session).WithNewBlacklists(each.Blacklists, SenderOfCampaign(folder), RecordIdOf(folder));
     if (now.Blacklists != each.Blacklists) planned.Add(now, planned.AddressesOf(each.Id));
   }
 }
@@ -594,12 +592,12 @@ void MindWhoSaidNoBefore(const TSession &session) {
 }
 
 void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFolder) {
-  MindWhoSaidNoBefore(session, campaignFolder, SenderOf(campaignFolder), UnsubscribeRulesOf(campaignFolder).Blacklists,
-                      RecipientsOf(campaignFolder));
+  MindWhoSaidNoBefore(session, campaignFolder, SenderOfCampaign(campaignFolder),
+                      UnsubscribeRulesOf(campaignFolder).Blacklists, RecipientsOf(campaignFolder));
 }
 
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {
-  const auto own = TSenders(session).Find(SenderOf(campaignFolder));
+  const auto own = TSenders(session).Find(SenderOfCampaign(campaignFolder));
   if (own && !own->Blacklists.empty()) MindLists(campaignFolder, own->Blacklists, session.Ask);
 }
 
@@ -623,16 +621,18 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
     });
     // Others of whom a stranger's archive speaks may come into a list one day, and are asked about then.
     const auto keep = [&](const std::string &keys) {
-      keys.empty() ? DeleteFile(file) : WriteFile(file, WithSender(keys, SenderOf(campaignFolder)));
+      keys.empty() ? DeleteFile(file) : WriteFile(file, WithSender(keys, SenderOfCampaign(campaignFolder)));
     };
     keep(BlockedElsewhereText(people) + own);
     const std::vector<std::string> listsForNo = ListsForNo(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
     std::set<std::string> told = OthersIn(text, present);
     if (isOwn)
-      NoteDeleted(campaignFolder, SenderOf(campaignFolder), std::exchange(told, {})); // the blacklists here know them
-    if (!people.empty() && !LeavesOut(ask, people, listsForNo, WithSender(text, SenderOf(campaignFolder)))) keep(own);
+      NoteDeleted(campaignFolder, SenderOfCampaign(campaignFolder),
+                  std::exchange(told, {})); // the blacklists here know them
+    if (!people.empty() && !LeavesOut(ask, people, listsForNo, WithSender(text, SenderOfCampaign(campaignFolder))))
+      keep(own);
     else told.merge(KeysOfBlocked(BlockedElsewhereText(people))); // left out here, and the next campaign asks
-    NoteTold(blacklistsFolder, told, listsForNo, SenderOf(campaignFolder), LastFolder(campaignFolder));
+    NoteTold(blacklistsFolder, told, listsForNo, SenderOfCampaign(campaignFolder), LastFolder(campaignFolder));
   } catch (const ETovarelle &error) { // the file stays, and they are left out
     ask.Tell(error.what(), Picture::Error);
   }

@@ -231,8 +231,7 @@ SettingsOfOthers(const std::string &folder, const std::string &blacklists, const
   const auto read = [&](const char *key) {
     return DecodeStored(settings.ReadString("SMTP", key), CodePageOfFiles(folder));
   };
-  const std::string sender = Trim(TIni::FromFile(folder + CampaignFile::Header).ReadString("From", "Email"));
-  if (!ownerOf({.Server = read("Host"), .UserName = read("UserName")}, sender).empty())
+  if (!ownerOf({.Server = read("Host"), .UserName = read("UserName")}, SenderOfCampaign(folder)).empty())
     for (const char *key : {"Host", "Port", "Sender", "UserName", "Authentification"}) found.emplace_back("SMTP", key);
   return found;
 }
