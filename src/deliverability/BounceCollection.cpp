@@ -668,15 +668,19 @@ void TakeOutUndelivered(const TBouncesRequest &request, std::vector<std::string>
   for (const TRow row : bounces.Rows())
     note(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
   ForEachEarlierRow(path, [&](const TEarlierRow &row) { note(row.Address, row.Source, row.Date); });
+  std::map<std::string, int64_t> freed;
   std::erase_if(lines, [&](const std::string &line) {
     const std::string address = Trim(FieldOfLine(line, 0));
     const auto known = listed.find(LowerText(address));
     const bool isBounce = SaysNobodyIsThere(TrimView(FieldOfLine(line, 1))) ||
                           (known != listed.end() && known->second >= DayOfBounce(line));
     (isBounce ? results.Missing : results.Undelivered).push_back(address);
-    return !isBounce;
+    if (isBounce) return false;
+    int64_t &until = freed[LowerText(address)];
+    until = std::max<int64_t>(until, converttoint(FieldOfLine(line, 2), 0));
+    return true;
   });
-  KeepRemoved(path, results.Undelivered);
+  KeepRemoved(path, freed);
 }
 
 void CollectRouting(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {

@@ -5,6 +5,7 @@
 #include "deliverability/RoutingIdTable.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListFiles.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "routing/RoutingCounters.h"
@@ -91,6 +92,33 @@ TEST_F(Routing, KeepsTheBouncesOfServersBeforeOneThatFails) {
                                      "statid=a+b ")));
   EXPECT_THAT(Rows(ListName::Bounces),
               ElementsAre("a@x.example\tC1\t550\t" + ListDate(), "b@x.example\tC1\t\t" + ListDate()));
+}
+
+TEST_F(Routing, WhoseMailboxWasFullOnceIsListedWhenNobodyIsThereAnyMore) {
+  ForcePath(lists);
+  const int64_t now = std::time(nullptr);
+  const auto line = [&](const std::string &who, const char *cause, int64_t ago) {
+    return who + "@x.example\t" + cause + "\t" + std::to_string(now - ago) + "\r\n";
+  };
+  TRawServer server(TRawServer::Ok(line("ann", "5.2.2", 60) + line("ann", "5.1.1", 30) + line("ben", "5.2.2", 60)));
+  SendServiceTo("~qvserviceUpdate", server.Address("/count"));
+  const auto collect = [&] {
+    return Run([&](auto callbacks) {
+      return DownloadBounces(jobs,
+                             {.BlacklistsFolder = lists,
+                              .Routing = {.Servers = {"http://127.0.0.1:" + std::to_string(server.Port())},
+                                          .CampaignId = "C1",
+                                          .Ids = "r1;r2",
+                                          .OnlyMissing = true}},
+                             std::move(callbacks));
+    });
+  };
+  EXPECT_THAT(collect().Undelivered, ElementsAre("ann@x.example", "ben@x.example"));
+  EXPECT_THAT(Rows(ListName::Bounces), ElementsAre(StartsWith("ann@x.example\tC1\t5.1.1")));
+  const std::string removed = ReadFile(lists + ListName::Bounces + BesideLists::Removed);
+  collect();
+  EXPECT_EQ(ReadFile(lists + ListName::Bounces + BesideLists::Removed), removed)
+      << "else what another campaign has learned since is passed over";
 }
 
 TEST_F(Routing, MovesTheTagOnlyWhenTheComplaintsAreSaved) {

@@ -66,15 +66,31 @@ void KeepRemoved(const std::string &listPath, const TCustomDataList &before, con
   KeepRemoved(listPath, gone);
 }
 
-void KeepRemoved(const std::string &listPath, const std::vector<std::string> &entries) {
-  if (entries.empty()) return;
-  const std::string moment = "\t" + std::to_string(std::chrono::system_clock::now().time_since_epoch().count()) + "\n";
+static std::string RemovalOf(const std::string &entry, std::chrono::system_clock::duration moment) {
+  return entry + "\t" + std::to_string(moment.count()) + "\n";
+}
+
+static void AddRemovals(const std::string &listPath, const std::string &added) {
+  if (added.empty()) return;
   WhileNoListChanges(FolderOf(listPath), [&] {
     const std::string path = listPath + BesideLists::Removed;
-    std::string text = ReadFileIfExists(path).value_or("");
-    for (const std::string &entry : entries) text += entry + moment;
-    WriteFile(path, text);
+    WriteFile(path, ReadFileIfExists(path).value_or("") + added);
   });
+}
+
+void KeepRemoved(const std::string &listPath, const std::vector<std::string> &entries) {
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  std::string added;
+  for (const std::string &entry : entries) added += RemovalOf(entry, now);
+  AddRemovals(listPath, added);
+}
+
+void KeepRemoved(const std::string &listPath, const std::map<std::string, int64_t> &entries) {
+  const TRemovals known(listPath);
+  std::string added;
+  for (const auto &[entry, moment] : entries)
+    if (moment > 0 && !known.IsFreedSince(entry, moment)) added += RemovalOf(entry, std::chrono::seconds(moment));
+  AddRemovals(listPath, added);
 }
 
 std::vector<std::string> RemovedEntries(const std::string &listPath) {
@@ -87,9 +103,10 @@ std::vector<std::string> RemovedEntries(const std::string &listPath) {
 TRemovals::TRemovals(const std::string &listPath) {
   using namespace std::chrono;
   const std::string text = ReadFileIfExists(listPath + BesideLists::Removed).value_or("");
-  ForEachLine(text, [&](std::string_view line) { // the last one is the latest
+  ForEachLine(text, [&](std::string_view line) {
     const system_clock::duration moment(converttoint(FieldOfLine(line, 1), 0));
-    moments_[LowerText(TrimView(FieldOfLine(line, 0)))] = duration_cast<seconds>(moment).count();
+    int64_t &latest = moments_[LowerText(TrimView(FieldOfLine(line, 0)))];
+    latest = std::max<int64_t>(latest, duration_cast<seconds>(moment).count());
   });
 }
 

@@ -8,6 +8,7 @@
 #pragma once
 #include "data/DataList.h"
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -20,6 +21,8 @@ bool IsWatchedForLosses(const std::string &listPath);
 void KeepRemoved(const std::string &listPath, const TCustomDataList &before, const TCustomDataList &now);
 /// These aren't to be missed any more.
 void KeepRemoved(const std::string &listPath, const std::vector<std::string> &entries);
+/// By entry until when, in seconds since 1970: what is learned later counts.
+void KeepRemoved(const std::string &listPath, const std::map<std::string, int64_t> &entries);
 
 /// Who was ever taken off the list.
 std::vector<std::string> RemovedEntries(const std::string &listPath);
