@@ -20,6 +20,7 @@ std::string SettingsWithSending(const TCampaignDocument &campaign) {
   ini.WriteString("Others", "StartSendCmp", settings.StartSendCmp);
   ini.WriteString("Others", "StartSendZone", settings.StartSendZone);
   ini.WriteString("Others", "SentFor", settings.SentFor);
+  ini.WriteString("Others", "SentWords", settings.SentWords);
   if (!settings.StatId.empty()) ini.WriteString("Others", "StatID", settings.StatId);
   ini.WriteString("Routing", "IDs", settings.Routing.Ids);
   ini.WriteString("Routing", "TestIDs", settings.Routing.TestIds);

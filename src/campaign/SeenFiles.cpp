@@ -82,6 +82,7 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
     sending.StartSendCmp = settings.ReadString("Others", "StartSendCmp");
     sending.StartSendZone = settings.ReadString("Others", "StartSendZone");
     sending.SentFor = settings.ReadString("Others", "SentFor");
+    sending.SentWords = settings.ReadString("Others", "SentWords");
     sending.RoutingIds = settings.ReadString("Routing", "IDs");
     sending.TestRoutingIds = settings.ReadString("Routing", "TestIDs");
     sending.LastRoutingDate = settings.ReadString("Routing", "LastID_Date");

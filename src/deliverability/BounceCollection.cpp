@@ -657,17 +657,11 @@ void UpdateCountUnicsNPAI(TJob &job, const TBouncesRequest &request, int added) 
 void TakeOutUndelivered(const TBouncesRequest &request, std::vector<std::string> &lines, TBouncesResults &results) {
   const std::string path = request.BlacklistsFolder + ListName::Bounces;
   std::map<std::string, std::string, std::less<>> listed; // the latest day of each
-  const auto note = [&](std::string_view address, std::string_view source, std::string_view day) {
-    if (source != request.Routing.CampaignId) return;
-    std::string &latest = listed[LowerText(TrimView(address))];
-    latest = std::max(latest, std::string(day));
-  };
-  TDataList bounces;
-  LoadList(bounces, path);
-  const TBounceColumns columns(bounces);
-  for (const TRow row : bounces.Rows())
-    note(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
-  ForEachEarlierRow(path, [&](const TEarlierRow &row) { note(row.Address, row.Source, row.Date); });
+  ForEachRowSoFar(path, [&](const TEarlierRow &row) {
+    if (row.Source != request.Routing.CampaignId) return;
+    std::string &latest = listed[LowerText(TrimView(row.Address))];
+    latest = std::max(latest, std::string(row.Date));
+  });
   std::map<std::string, int64_t> freed;
   std::erase_if(lines, [&](const std::string &line) {
     const std::string address = Trim(FieldOfLine(line, 0));

@@ -19,20 +19,13 @@ TReturnedMails::TReturnedMails(const std::vector<std::string> &campaignsFolders,
           std::ranges::find(records, record) != records.end())
         for (const std::string &id : {folder.TrackingId, folder.CampaignId}) letters[LowerText(StemOfId(id))] = record;
   letters.erase("");
-  const auto take = [&](std::string_view address, std::string_view from, std::string_view date) {
-    const TSourceOfRow source(from);
+  ForEachRowSoFar(blacklistsFolder + ListName::Bounces, [&](const TEarlierRow &row) {
+    const TSourceOfRow source(row.Source);
     auto letter = letters.find(LowerText(StemOfId(source.Message)));
     if (letter == letters.end()) letter = letters.find(LowerText(source.Name));
-    if (letter != letters.end()) returned_[KeyOfPerson(address)].emplace(letter->second, date);
-    else if (source.Message.empty()) unknown_.insert(KeyOfPerson(address));
-  };
-  const std::string path = blacklistsFolder + ListName::Bounces;
-  TDataList bounces;
-  LoadList(bounces, path);
-  const TBounceColumns columns(bounces);
-  for (const TRow row : bounces.Rows())
-    take(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
-  ForEachEarlierRow(path, [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
+    if (letter != letters.end()) returned_[KeyOfPerson(row.Address)].emplace(letter->second, row.Date);
+    else if (source.Message.empty()) unknown_.insert(KeyOfPerson(row.Address));
+  });
 }
 
 bool TReturnedMails::HasAllLetters(const TRecord &record, const std::string &folder, const std::string &key) const {

@@ -50,6 +50,7 @@ void KeepWhatHappened(TCampaignDocument &newer, const TCampaignDocument &open) {
   settings.StartSendCmp = known.StartSendCmp;
   settings.StartSendZone = known.StartSendZone;
   settings.SentFor = known.SentFor;
+  settings.SentWords = known.SentWords;
   settings.Routing.Ids = known.Routing.Ids;
   settings.Routing.TestIds = known.Routing.TestIds;
   settings.Routing.LastIdDate = known.Routing.LastIdDate;

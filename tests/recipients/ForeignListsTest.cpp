@@ -228,6 +228,9 @@ TEST_F(ForeignLists, WhatStandsAboveAMailIsNobodysName) {
   EXPECT_EQ(PeopleOfMail("\"Shop: Ulm\" <ulm@x.example>", false), "Email\tLast name\nulm@x.example\tShop: Ulm\n");
   EXPECT_EQ(PeopleOfMail("From: dirk@x.example\n\nSee you\n\ninfo@x.example", true),
             "dirk@x.example\ninfo@x.example\n");
+  for (const std::string wish : {"Borren a Dirk", "Bitte Dirk entfernen", "Retirez Dirk", "Remove Dirk"})
+    EXPECT_EQ(PeopleOfMail(wish + " <dirk@x.example>, a@x.example", true),
+              "dirk@x.example (" + wish + ")\na@x.example\n");
   EXPECT_EQ(PeopleOfMail("Unsubscribed: Dirk <dirk@x.example>, a@x.example", true),
             "dirk@x.example (Unsubscribed: Dirk)\na@x.example\n");
   EXPECT_THROW(PeopleOfMail("Von: Dirk Krämer <dirk@x.example>\nAn: Renate Günther", true), ETovarelle);

@@ -1,6 +1,7 @@
 #include "deliverability/lists/EarlierRows.h"
 #include "base/Files.h"
 #include "data/TabFields.h"
+#include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/RoutingBounces.h"
 #include "shared/Strings.h"
@@ -40,4 +41,13 @@ void ForEachEarlierRow(const std::string &listPath, const std::function<void(con
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     if (!line.empty()) take({FieldOfLine(line, 0), FieldOfLine(line, 1), FieldOfLine(line, 2)});
   }
+}
+
+void ForEachRowSoFar(const std::string &listPath, const std::function<void(const TEarlierRow &row)> &take) {
+  TDataList list;
+  LoadList(list, listPath);
+  const TBounceColumns columns(list);
+  for (const TRow row : list.Rows())
+    take({row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date)});
+  ForEachEarlierRow(listPath, take);
 }

@@ -16,3 +16,5 @@ struct TEarlierRow {
   std::string_view Address, Source, Date;
 };
 void ForEachEarlierRow(const std::string &listPath, const std::function<void(const TEarlierRow &row)> &take);
+/// Those that stand in the list first. Throws ETovarelle.
+void ForEachRowSoFar(const std::string &listPath, const std::function<void(const TEarlierRow &row)> &take);

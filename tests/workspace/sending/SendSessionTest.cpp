@@ -640,6 +640,9 @@ TEST_F(SendSession, ANewTextReachesWhoWasLeftOutForTheFormerOne) {
 
   std::this_thread::sleep_for(std::chrono::seconds(1)); // the order of sends is known by the second
   EXPECT_EQ(CountOfEarlierMessages(*workspace), 0) << "it goes on with the same text";
+  TCampaignDocument stored;
+  stored.Load(campaign().Folder);
+  EXPECT_EQ(stored.Preferences.SentWords, campaign().Words()) << "colleagues compare their text with it";
   Write("The harvest is over: come and taste our apples, pears and new wine in the old barn, every evening.");
   for (const int reached : {7, 11}) { // the second time some have the new text
     EXPECT_EQ(CountOfEarlierMessages(*workspace), reached == 7) << "the one who got the former text from here";
