@@ -1,5 +1,6 @@
 #include "contents/windows/RuleFields.h"
 #include "contents/ConditionalContents.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -27,7 +28,7 @@ TRuleFields::TRuleFields(const TConditionalContents &contents)
   for (const std::string &caption : captions) field_->addItem(QString::fromStdString(caption));
   field_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   field_->setMinimumContentsLength(14);
-  FillKinds();
+  ShowTexts();
 
   // Stored files part texts with these.
   value_->setValidator(new QRegularExpressionValidator(QRegularExpression("[^\u00A4\u001F\r\n]*"), value_));
@@ -102,12 +103,13 @@ void TRuleFields::ListValues() {
   value_->completer()->complete();
 }
 
-void TRuleFields::FillKinds() {
+void TRuleFields::ShowTexts() {
   const int chosen = kind_->currentIndex();
   kind_->clear();
   for (int code = 0; code <= int(SeekKind::NotEqual); ++code)
     kind_->addItem(QString::fromStdString(GetActionTextWithIndice(SeekKind(code))));
   kind_->setCurrentIndex(chosen);
+  value_->setPlaceholderText(QString::fromStdString(Loc("qsSUBNothing"))); // as the rule will say
 }
 
 void TRuleFields::ColumnChanged() {

@@ -26,7 +26,7 @@ signals:
   void Edited();
 
 private:
-  void FillKinds();
+  void ShowTexts();
   void ColumnChanged();
   void ListValues();
   const TConditionalContents &contents_;
@@ -34,5 +34,5 @@ private:
   QLineEdit *value_;
   QStringListModel *values_;
   bool isAnd_ = true;
-  TLanguageObserver language_{[this] { FillKinds(); }};
+  TLanguageObserver language_{[this] { ShowTexts(); }};
 };

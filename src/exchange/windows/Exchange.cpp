@@ -135,7 +135,9 @@ private:
         "hzTemplates", "layout", design, 0, [this] { return !w_.Campaign.Content.HasHtml(); },
         [this] {
           page_.Commit();
-          if (SelectHtmlTemplate()) Show("tsWysiwyg");
+          if (!SelectHtmlTemplate()) return;
+          Show("tsWysiwyg");
+          page_.Design().FocusView(); // the hint had the keyboard, and is gone
         });
     design->setStretch(1, 1);
   }
