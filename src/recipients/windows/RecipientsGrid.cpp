@@ -12,6 +12,8 @@
 #include "workspace/Workspace.h"
 #include <QHeaderView>
 #include <QPainter>
+#include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -158,13 +160,18 @@ void TRecipientsGrid::RefreshCols() {
 }
 
 void TRecipientsGrid::SetTrackedLinksColVisible(TrackingView view) {
-  tracking_ = view;
-  for (const TCol *col : GetSortList())
-    if (col->Field >= 0 && Table().Fields()[col->Field].InContent(ResultKinds)) {
-      SetSortCol(nullptr);
-      break;
-    }
+  if (std::exchange(tracking_, view) != view && IsSortedByResults()) ClearSortList();
   RefreshCols();
+}
+
+bool TRecipientsGrid::IsSortedByResults() const {
+  return std::ranges::any_of(GetSortList(), [this](const TCol *col) {
+    return col->Field >= 0 && Table().Fields()[col->Field].InContent(ResultKinds);
+  });
+}
+
+void TRecipientsGrid::SortResultsAgain() {
+  if (IsSortedByResults()) DoMultiColSort(GetSortList());
 }
 
 std::vector<int> TRecipientsGrid::ShownFields() const {

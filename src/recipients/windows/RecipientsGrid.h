@@ -16,8 +16,10 @@ class TRecipientsGrid : public TDataView {
 public:
   TRecipientsGrid(TWorkspace &workspace, bool forResults);
 
-  /// Only for links that are tracked. The list isn't sorted any more when such a column is sorted by.
+  /// Only for links that are tracked. The list isn't sorted any more when columns were sorted by that aren't shown now.
   void SetTrackedLinksColVisible(TrackingView view);
+  /// After results have changed: a list that is sorted by them stays so.
+  void SortResultsAgain();
   /// After columns got other names or contents.
   void RefreshCols();
   /// The columns with the person's values, as the grid shows them: fields of the table.
@@ -39,6 +41,7 @@ protected:
 private:
   void FitToFirstRows();
   void SortAgain();
+  bool IsSortedByResults() const;
   const TTrackedLink *LinkOf(int field) const;
   bool IsOfPage(const TFieldDef &field) const;
   bool IsShown(const TFieldDef &field) const;

@@ -122,7 +122,10 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, map_, &TFormMapFrance::RazAll);
   connect(statistics_, &TStatisticsView::ReportChanged, this, &TResultsPage::ShowLinks);
   connect(links_, &TCustomGrille::Selected, this, &TResultsPage::SelectLink);
-  connect(&workspace.Campaign, &TCampaign::Opened, this, &TResultsPage::Outdated);
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
+    distinct_->setChecked(false);
+    Outdated();
+  });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TResultsPage::Outdated);
   connect(&workspace.Recipients, &TRecipients::PersonChanged, this, &TResultsPage::Outdated);
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
@@ -220,8 +223,9 @@ void TResultsPage::SortByHits(TrackingView view) {
   if (!hit || !date) return;
   hit->Descending = true; // those who did nothing come last
   date->Descending = view == TrackingView::LastDate;
-  view_->Grid().SetSortCol(date);
-  view_->Grid().DoMultiColSort({hit, date});
+  view_->Grid().SetSortCol(hit);
+  view_->Grid().AddColToSortList(*date);
+  view_->Grid().DoMultiColSort(view_->Grid().GetSortList());
   view_->Grid().UpdateCols();
 }
 
@@ -334,7 +338,6 @@ void TResultsPage::Outdated() {
 
 /// What the list and its links say of the hits follows the results, whatever has become of the list since they came.
 void TResultsPage::ReadResults() {
-  distinct_->setChecked(false);
   TCampaign &campaign = Workspace().Campaign;
   const bool wasDirty = campaign.IsDirty();
   TCampaignResults results;
@@ -369,6 +372,9 @@ void TResultsPage::ReadResults() {
   if (isOther || areOthers) view_->Keys().RefreshKeys(); // groups may be by what people did
   isOutdated_ = hasDates_ = false;
   ShowColumns(shown_);
+  if (isOther || areOthers) view_->Grid().SortResultsAgain();
+  if (results_.IsEmpty()) distinct_->setChecked(false);
+  if (distinct_->isChecked()) statistics_->Entered(); // it counts them anew
   if (areOthers) map_->ResultsRead();
 }
 

@@ -140,6 +140,27 @@ TEST_F(ResultsPage, WhoHitALinkFirstStandsFirst) {
   EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", ""));
 }
 
+TEST_F(ResultsPage, NewResultsKeepTheOrderAndTheCountOfPeople) {
+  const auto deliver = [&](int person, int minute, int times = 1) {
+    std::string hits;
+    for (int i = 0; i < times; ++i) hits += fmt::format("2024122408{}\t{}\t-1\r\n", minute, RecipientKey(person));
+    service.Answers["file"] = TRawServer::Ok(hits);
+    ask.Asked.clear();
+    Download();
+  };
+  deliver(1, 30);
+  Grid().SelectCol(Grid().getColByField(workspace.Campaign.Recipients.Fields().FindByCaption("-1"))->Position());
+  page->findChild<QAction *>("TBXTriPremier")->trigger();
+  Click(*page, "BtnDistinct");
+  deliver(2, 20, 5);
+  EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240820", "202412240830"));
+  EXPECT_THAT(Shown("Name"), ElementsAre("Bob", "Ann"));
+  const auto &links = *page->findChild<TLinkResultsGrid *>();
+  EXPECT_TRUE(page->findChild<QToolButton *>("BtnDistinct")->isChecked());
+  EXPECT_TRUE(WaitUntil([&] { return !links.Links().empty() && links.Links()[0].Hits == 2; }, 15000))
+      << "who loads the picture again and again is one person";
+}
+
 TEST_F(ResultsPage, ReadsWhatAnotherProgramHasMerged) {
   workspace.Watch.Start([] { return true; });
   const std::string key = KeyOfAddress("r2@example.com", workspace.Campaign.Recipients);
