@@ -219,6 +219,7 @@ bool TRecipientColumns::MayFillGreetings() {
   const int kept = campaign_.Preferences.NoMoreGreeting;
   if (kept != AskGreetings) return kept == FillGreetings;
   TActQuestion question = GreetingQuestion();
+  question.leave = "qsKeepTitles"; // the list is grouped by them in any case
   question.noMoreText = Loc("NoMoreCaption4Greetings");
   bool noMore = false;
   question.noMore = &noMore;

@@ -140,6 +140,10 @@ int TRecipientsView::KeyFieldOf(Indexation by, int linkId) {
 
 bool TRecipientsView::IndexationBtnClick(Indexation by, int linkId) {
   const int field = KeyFieldOf(by, linkId);
+  if (by == Indexation::Greeting && field < 0) { // the person has canceled it: the groups stay
+    emit IndexationChanged();
+    return false;
+  }
   indexation_ = field < 0 ? Indexation::None : by;
   linkId_ = linkId;
   const KeyKind kind = by == Indexation::Domains ? KeyKind::Domain

@@ -22,7 +22,7 @@ public:
   TSeekBar &SeekBar() const { return *seekBar_; }
   TKeyView &Keys() const { return *keys_; }
 
-  /// False when there is nothing to group by: then the rows aren't grouped.
+  /// False when there is nothing to group by: then the rows aren't grouped. Whoever cancels keeps the groups of before.
   bool IndexationBtnClick(Indexation by, int linkId = 0);
   Indexation IndexedBy() const { return indexation_; }
   void HideKeyView() { IndexationBtnClick(Indexation::None); }

@@ -526,6 +526,17 @@ TEST_F(RecipientsPage, TheResultsPageHasAViewOfItsOwn) {
   EXPECT_EQ(other->Grid().GetRow(3).GetField(1), "Dan");
 }
 
+TEST_F(RecipientsPage, WhoeverCancelsGroupingByTitleKeepsTheGroups) {
+  Open("Email\tPr\u00E9nom\r\na@x.example\tAnn\r\nb@y.example\tBob\r\n");
+  View().IndexationBtnClick(Indexation::Domains);
+  ASSERT_TRUE(View().Keys().SelectKeyValue("x.example"));
+  ask.Answer(Modal::No);
+  Run("TBXPolitenessIdx");
+  EXPECT_EQ(View().IndexedBy(), Indexation::Domains);
+  EXPECT_THAT(Shown("Email"), ElementsAre("a@x.example"));
+  EXPECT_EQ(List().GetFieldByContent(ContentKind::Greeting), -1);
+}
+
 TEST_F(RecipientsPage, GroupsFollowTheirColumn) {
   Open(People);
   View().IndexationBtnClick(Indexation::Domains);
