@@ -264,6 +264,13 @@ void TSendSession::BeginFirstSending() {
   campaign.ChangePreferences([this](TCampaignPreferences &settings) { SetFirstSending(settings, order_.Start); });
 }
 
+/// Later than it was planned, perhaps. A colleague may have sent the first ones meanwhile.
+void TSendSession::BeginsNow() {
+  TCampaign &campaign = session_.Campaign;
+  if (reachedBefore_ == campaign.Reached.Count())
+    campaign.ChangePreferences([](TCampaignPreferences &settings) { SetFirstSending(settings, TDateTime::Now()); });
+}
+
 /// It was none when nobody got anything.
 void TSendSession::EndFirstSending() {
   TCampaign &campaign = session_.Campaign;
@@ -341,7 +348,7 @@ bool TSendSession::MayLeaveLate() {
   if (!IsAlone() || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate.count()) return true;
   if (!AskAct(session_.Ask, LateQuestion(Scheduled()))) return false;
   order_.Start = TDateTime::Now();
-  if (reachedBefore_) session_.Campaign.ChangePreferences([this](auto &s) { SetFirstSending(s, order_.Start); });
+  BeginsNow();
   return true;
 }
 
@@ -597,6 +604,7 @@ void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);
   History(Loc("qsSendScheduledEnd"));
   report_.CountFromNow();
+  BeginsNow();
   StartRun();
 }
 

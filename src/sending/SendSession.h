@@ -147,6 +147,7 @@ private:
   enum class EndedBy { Itself, Person, Answer };
   void CancelPlan(EndedBy cause = EndedBy::Person);
   void BeginFirstSending();
+  void BeginsNow();
   void EndFirstSending();
   void StartRun();
   std::shared_ptr<TSendRun> RunFor(SendMode engine);

@@ -2454,8 +2454,10 @@ TEST_F(SendSession, APlannedSendLeavesByItselfOnceItsServerIsBack) {
   sending.LongAfter = std::chrono::seconds(1); // it was awake all the time
   ASSERT_TRUE(workspace->CheckWorkFolders() && workspace->Campaigns.LoadCampaign(Folder()));
   std::string told;
+  const TDateTime planned(2024, 5, 6, 7, 8); // as if it had been away since
   QObject::connect(&sending, &TSendSession::ProgressChanged, [&] {
     if (sending.Stage() != SendStage::Waiting) return;
+    if (!isAway) workspace->Campaign.ChangePreferences([&](auto &settings) { SetFirstSending(settings, planned); });
     isAway = isAway || !sending.View().TimeLeft.empty();
     told += sending.View().Mail.Action;
   });
@@ -2463,6 +2465,8 @@ TEST_F(SendSession, APlannedSendLeavesByItselfOnceItsServerIsBack) {
   EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr("The message will leave as soon as it does")));
   EXPECT_THAT(told, HasSubstr("Trying again in 1 second"));
   EXPECT_THAT(server.Mails(), SizeIs(2));
+  EXPECT_LT(SecondsBetween(FirstSending(workspace->Campaign.Preferences), TDateTime::Now()), 600)
+      << "results count from when it left";
   workspace.reset();
 }
 
