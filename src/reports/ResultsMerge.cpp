@@ -39,9 +39,10 @@ class TResultsMerge {
 public:
   TResultsMerge(TDataList &recipients, TLinkCounters &links, const TUnsubscribeClicks &unsubscribing,
                 const TFreedPeople &freed, std::string_view stored, const std::string &resultsPath,
-                const std::set<TRecipientKey> &keptOut, const std::vector<TRecipientKey> &reached, int32_t firstSending)
-      : firstSending_(firstSending), marks_(recipients, keptOut, reached), links_(links), unsubscribing_(unsubscribing),
-        freed_(freed), stored_(stored), results_(resultsPath) {}
+                const std::set<TRecipientKey> &keptOut, const std::vector<TRecipientKey> &reached,
+                const std::set<TRecipientKey> &testers, int32_t firstSending)
+      : firstSending_(firstSending), testers_(testers), marks_(recipients, keptOut, reached), links_(links),
+        unsubscribing_(unsubscribing), freed_(freed), stored_(stored), results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
     const THitsOfPeople hits(delivered, marks_);
@@ -80,6 +81,7 @@ private:
 
   void TakePerson(size_t person, std::span<const std::string_view> lines) {
     marks_.Begin(person);
+    isTester_ = testers_.contains(marks_.Key(person));
     results_.Write(stored_.Before(marks_.Key(person)));
     person_.clear();
     int concluded = 0; // openings so far
@@ -134,7 +136,7 @@ private:
 
   /// True for a click that unsubscribes.
   bool Count(const THit &hit) {
-    marks_.Mark(hit.Link, hit.Minute >= firstSending_);
+    marks_.Mark(hit.Link, hit.Minute >= firstSending_ && !isTester_);
     links_.Add(hit.Link, 1);
     ++Counters.Hits;
     if (!hit.IsClick()) return ++Counters.Opens, false;
@@ -154,6 +156,8 @@ private:
   }
 
   const int32_t firstSending_; // minute of the hit; what came before were tests
+  const std::set<TRecipientKey> &testers_;
+  bool isTester_ = false; // he may have read a test: only the record says whether the campaign has reached him
   TRecipientMarks marks_;
   TLinkCounters &links_;
   const TUnsubscribeClicks &unsubscribing_;
@@ -322,13 +326,14 @@ std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePl
   const TFreedPeople freed(places.Blacklists, UnsubscribeRulesOf(folder));
   const std::set<TRecipientKey> keptOut = KeptOutOfResults(settings, campaign.Recipients);
   const std::vector<TRecipientKey> reached = PeopleOfLetter(folder, settings);
+  const std::set<TRecipientKey> testers = TestersOf(settings, campaign.Recipients);
   std::string old;
   TMergeCounters before; // whoever unsubscribed there didn't say it to this sender
   if (!anew) {
     old = ReadFileIfExists(folder + CampaignFile::TrackingResults).value_or("");
   } else if (const auto given = ReadFileIfExists(folder + GivenResults)) {
     constexpr int32_t never = INT32_MAX; // they don't say who has a message from here
-    TResultsMerge first(campaign.Recipients, links, unsubscribing, freed, "", beside, keptOut, reached, never);
+    TResultsMerge first(campaign.Recipients, links, unsubscribing, freed, "", beside, keptOut, reached, testers, never);
     first.Merge(AsDelivered(*given), progress);
     before = first.Counters;
     old = ReadFile(beside);
@@ -336,7 +341,7 @@ std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePl
   std::string ordered;
   const std::string_view stored = OrderedResults(old, ordered);
   if (!anew && !old.empty() && stored.data() == ordered.data()) files.Put(ResultsFile::Disordered, old);
-  TResultsMerge merge(campaign.Recipients, links, unsubscribing, freed, stored, beside, keptOut, reached,
+  TResultsMerge merge(campaign.Recipients, links, unsubscribing, freed, stored, beside, keptOut, reached, testers,
                       FirstMinute(settings));
   merge.Merge(delivered, progress);
   merge.Counters.Hits += before.Hits;

@@ -36,10 +36,14 @@ std::map<int32_t, int32_t> DeleteStoredHits(const std::string &file, const std::
 
 } // namespace
 
-std::set<TRecipientKey> KeptOutOfResults(const TIni &preferences, const TDataList &list) {
-  if (!(preferences.ReadInteger("Tracking", "Options", 0) & KeepTestsOutOfResults)) return {};
+std::set<TRecipientKey> TestersOf(const TIni &preferences, const TDataList &list) {
   const std::string tests = DecodeStored(preferences.ReadString("Others", "TestEmails"), list.GetCodePage());
   return KeysOf(FillTestEmails(tests, true), list);
+}
+
+std::set<TRecipientKey> KeptOutOfResults(const TIni &preferences, const TDataList &list) {
+  const bool areKeptOut = preferences.ReadInteger("Tracking", "Options", 0) & KeepTestsOutOfResults;
+  return areKeptOut ? TestersOf(preferences, list) : std::set<TRecipientKey>();
 }
 
 void DeleteResultsOf(TCampaign &campaign, const std::vector<std::string> &addresses) {

@@ -9,6 +9,8 @@ class TCampaign;
 class TDataList;
 class TIni;
 
+/// Who gets the tests of the campaign.
+std::set<TRecipientKey> TestersOf(const TIni &preferences, const TDataList &list);
 /// Whose hits don't count, by the settings of the campaign; usually nobody.
 std::set<TRecipientKey> KeptOutOfResults(const TIni &preferences, const TDataList &list);
 

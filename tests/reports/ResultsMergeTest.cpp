@@ -239,6 +239,15 @@ TEST_F(ResultsMerge, WhoReadATestStillGetsTheCampaign) {
                                                               "bob@x.example\t1\t1\t\t", "Anne@x.example\t\t\t\t"));
 }
 
+/// It was sent to some so far, and a test is read before the others get it.
+TEST_F(ResultsMerge, WhoReadsATestBetweenTwoSendsStillGetsTheCampaign) {
+  WriteFile(campaign + "Preferences.ini",
+            "[Others]\r\nStartSendCmp=202412240900\r\nTestEmails=ANNE@x.example;own@x.example\r\n");
+  Merge("202412251200\t" + Anne + "\t-1\r\n202412251200\t" + Bob + "\t-1\r\n");
+  EXPECT_THAT(Lines("Recipients/Recipients.txt"), ElementsAre("Zoe@x.example\t\t\t\t", "anne@x.example\t\t1\t\t",
+                                                              "bob@x.example\t1\t1\t\t", "Anne@x.example\t\t\t\t"));
+}
+
 TEST_F(ResultsMerge, WhoWasReachedCountsAfterHisRowIsGone) {
   const std::string gone = lowercaseStringToMd5("gone@x.example"), barred = lowercaseStringToMd5("barred@x.example");
   WriteFile(campaign + "Recipients/Reached.txt", gone + "\t1\r\n" + barred + "\t-\r\n");
