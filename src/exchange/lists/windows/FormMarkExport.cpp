@@ -185,12 +185,14 @@ void TFormMarkExport::DoMark() {
   TDataView &grid = request_.Grid;
   std::vector<TRow> rows = ShownRows();
   std::vector<char> isFound(rows.size());
-  const auto look = [&, folder = workspace_.Campaign.ResultsFolder(), judge = UnsubscribeJudgeOf(workspace_),
+  // The platform may tell of people meanwhile, which changes the list.
+  const auto look = [&, table = grid.Table(), folder = workspace_.Campaign.ResultsFolder(),
+                     judge = UnsubscribeJudgeOf(workspace_),
                      moved = NewKeysOf(workspace_.Recipients, workspace_.Folders.Blacklists),
                      sent = SentTimesOf(workspace_.Campaign), criteria = criteria_->Criteria()] {
     const THitIndex hits(folder, judge, moved);
-    TCriteriaCheck check(grid.Table(), hits, criteria, sent);
-    for (size_t i = 0; i < rows.size(); ++i) isFound[i] = check.CheckThisRow(rows[i]);
+    TCriteriaCheck check(table, hits, criteria, sent);
+    for (size_t i = 0; i < rows.size(); ++i) isFound[i] = check.CheckThisRow(TRow(table, rows[i].Id()));
   };
   try {
     if (rows.size() < longList) look();
