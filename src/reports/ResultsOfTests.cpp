@@ -1,5 +1,6 @@
 #include "reports/ResultsOfTests.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/StoredText.h"
@@ -19,8 +20,10 @@ std::set<TRecipientKey> KeysOf(const std::vector<std::string> &addresses, const 
 }
 
 /// Gives how many hits of each link are gone.
-std::map<int32_t, int32_t> DeleteStoredHits(const std::string &file, const std::set<TRecipientKey> &people) {
+std::map<int32_t, int32_t> DeleteStoredHits(const std::string &folder, const std::set<TRecipientKey> &people) {
   std::map<int32_t, int32_t> hits;
+  const TFolderLock lock(folder); // a colleague may be merging new ones
+  const std::string file = folder + CampaignFile::TrackingResults;
   const std::string text = ReadFileIfExists(file).value_or("");
   std::string kept;
   kept.reserve(text.size());
@@ -50,7 +53,7 @@ void DeleteResultsOf(TCampaign &campaign, const std::vector<std::string> &addres
   if (campaign.ResultsFolder().empty()) return;
   TDataList &list = campaign.Recipients;
   const std::set<TRecipientKey> people = KeysOf(addresses, list);
-  const auto hits = DeleteStoredHits(campaign.Folder + CampaignFile::TrackingResults, people);
+  const auto hits = DeleteStoredHits(campaign.Folder, people);
   const TRowKeys keys(list);
   ClearColumns(list, ResultKinds, [&](const TRow &row) {
     const auto key = keys.KeyOf(row);
