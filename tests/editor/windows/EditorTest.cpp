@@ -1007,6 +1007,32 @@ TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
   }
 }
 
+/// Somebody will still write there, for everybody.
+TEST_F(TEditorTest, ATextForSomeLeavesEmptyRowsAndPointsToTheOthers) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string row = "<tr><td>tea</td><td>3</td></tr>", empty = "<tr><td>&nbsp;</td><td><br></td></tr>",
+                    button = "<a href=\"https://e.org/\">Buy now</a>", gap = "<td style=\"font-size:1px\">&nbsp;</td>";
+  const struct {
+    std::string page, first, last, left;
+  } cases[] = {{"<table>" + row + empty + "</table>", "tea", "3", "{ref_Salem}" + empty},
+               {"<table>" + empty + row + "</table>", "tea", "3", empty + "{ref_Salem}</table>"},
+               {"<table>" + empty + row + "</table><p>end</p>", "tea", "end", empty + "</table>{ref_Salem}"},
+               {"<table>" + row + "<tr>" + gap + gap + "</tr></table><p>end</p>", "tea", "3", "{ref_Salem}<p>end"},
+               {"<table><tr><td>" + button + "</td></tr>" + empty + "</table>", "Buy", "now",
+                "<td>{ref_Salem}</td></tr>" + empty},
+               {"<ul><li>one</li><li><br></li></ul>", "one", "one", "<ul>{ref_Salem}<li><br></li></ul>"},
+               {"<ul><li>one</li><li><img src=\"a.png\"></li></ul>", "one", "one", "<ul>{ref_Salem}<li><img"}};
+  for (const auto &[page, first, last, left] : cases) {
+    Show(page);
+    GoTo(last.c_str(), Behind);
+    Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+    GoTo(first.c_str());
+    Eval("getSelection().setBaseAndExtent(getSelection().anchorNode, getSelection().anchorOffset, ...last)");
+    editor.SetSelText("{ref_Salem}");
+    EXPECT_THAT(Edited(), testing::HasSubstr(left)) << page;
+  }
+}
+
 TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
   Show("<table><tr><td>a1<td>b1<td>c1<tr><td>a2<td>b2<td>c2<tr><td colspan=2>a3<td>c3</table>");
   const auto mergeFrom = [&](const char *first, const char *last) {

@@ -169,7 +169,8 @@
     const outer = [...points].filter(point => !points.has(point.parentElement.closest('li'))), list = outer[0].parentNode;
     const isAll = node => range.intersectsNode(node) && chosen(node) === (node.data?.trim() ?? node.localName);
     if (outer.some(point => point.parentNode !== list) || (outer.length === 1 && !wordsIn(outer[0]).every(isAll))) return null;
-    const isWhole = [...list.childNodes].every(node => outer.includes(node) || !node.textContent.trim()); // no field beside them
+    // No field beside them, nor a point that is still empty.
+    const isWhole = [...list.childNodes].every(node => outer.includes(node) || (node.localName !== 'li' && !node.textContent.trim()));
     return isWhole ? [list] : outer;
   };
 

@@ -3,12 +3,22 @@
 (editor => {
   const selection = () => document.getSelection();
   const isSaying = e => /^(img|hr|input)$/.test(e.localName);
-  const saysNothing = range => !range.toString().trim() && ![...range.cloneContents().querySelectorAll('*')].some(isSaying);
   const rangeOf = (from, to = from) => {
     const range = document.createRange();
     range.setStartBefore(from);
     range.setEndAfter(to);
     return range;
+  };
+  // Somebody will still write in an empty cell or point, but not in the gaps of designs.
+  const emptyPlaces = around => [...around.querySelectorAll?.('td,th,li') || []].filter(e =>
+    !e.textContent.trim() && !e.querySelector('img,hr,input') && !editor.isGap(e));
+  const isWithin = (range, e) => {
+    const own = rangeOf(e);
+    return range.compareBoundaryPoints(Range.START_TO_START, own) <= 0 && range.compareBoundaryPoints(Range.END_TO_END, own) >= 0;
+  };
+  const saysNothing = range => {
+    if (range.toString().trim() || [...range.cloneContents().querySelectorAll('*')].some(isSaying)) return false;
+    return !emptyPlaces(range.commonAncestorContainer).some(e => isWithin(range, e));
   };
 
   // Who chooses all that a link says means the link, and the button or box that holds nothing else.
@@ -18,7 +28,7 @@
     const link = first || last;
     if (!link || (first && last && first !== last) || says(link) !== says({textContent: range.toString(), querySelectorAll: name => range.cloneContents().querySelectorAll(name)})) return null;
     let whole = link;
-    for (let e = link.parentElement; e && e !== document.body && says(e) === says(link); e = e.parentElement)
+    for (let e = link.parentElement; e && e !== document.body && says(e) === says(link) && !emptyPlaces(e).length; e = e.parentElement)
       if (e.localName === 'table') whole = e;
     return [whole];
   };

@@ -182,6 +182,7 @@
 
   // Designs part their columns by narrow ones without letters.
   const isGap = cell => !cell.textContent.trim() && !cell.querySelector('img') && parseFloat(getComputedStyle(cell).fontSize) < 4;
+  editor.isGap = isGap;
   function gapBeside(table, c) {
     const cells = grid(table);
     return [c + 1, c - 1].find(x => cells.every(row => row[x] && (row[x] === row[c] || isGap(row[x]))) && cells.some(row => row[x] !== row[c]));
