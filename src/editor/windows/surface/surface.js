@@ -612,6 +612,14 @@
     e.removeAttribute('size');
     e.style.fontSize = '13px';
   };
+  // A table, and what comes with it, stands beside the paragraph with the caret, where the page's letters are others.
+  const withFontOfText = all => {
+    const {fontFamily, fontSize} = editor.fontOfText(), isOwn = (e, name) => e && (e.style[name] || isOwn(e.parentElement, name));
+    for (const e of all.querySelectorAll('td,th,p,div')) {
+      if (fontFamily && !isOwn(e, 'fontFamily')) e.style.fontFamily = fontFamily;
+      if (fontSize && !isOwn(e, 'fontSize')) e.style.fontSize = fontSize;
+    }
+  };
   // The rule by which its own letter narrows it on phones stays behind.
   const narrowing = table => {
     const width = parseFloat(/px$/.test(table.style.width) ? table.style.width : /^\d+$/.test(table.getAttribute('width')) ? table.getAttribute('width') : 0);
@@ -825,6 +833,7 @@
       if (!isOwn) keepLines(fragment.content);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style*="x-small"],font[size="1"]')) withReadableSize(e);
+      if (!isOwn && fragment.content.querySelector('table')) withFontOfText(fragment.content);
       const inline = 'span,font,a,b,strong,i,em,u,s,sub,sup,code,small,big';
       const before = new Set(document.querySelectorAll('td,' + inline)), paper = getComputedStyle(document.body).backgroundColor;
       const hasPaper = [...fragment.content.querySelectorAll('[style]')].some(e => e.style.backgroundColor === paper);

@@ -138,6 +138,8 @@
     return {...(isOfPage || parseFloat(fontSize) < 4 ? {} : {fontFamily, fontSize}), ...(isPlain ? {} : {color})};
   }
 
+  editor.fontOfText = fontOfText;
+
   const span = (cell, name, size) => size > 1 ? cell.setAttribute(name, size) : cell.removeAttribute(name);
 
   // Puts a cell into a row so that it comes to stand in that column.
