@@ -110,6 +110,17 @@ bool IsMark(const QEvent &press) {
   return key == Qt::Key_F23 || key == Qt::Key_F24;
 }
 
+/// Some fonts make a times sign of the letter in "10x15".
+static void PaintAsWritten(QWebEngineScriptCollection &scripts) {
+  QWebEngineScript script;
+  script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+  script.setWorldId(QWebEngineScript::ApplicationWorld);
+  script.setSourceCode(
+      "{ const sheet = new CSSStyleSheet(); sheet.replaceSync(':root { font-feature-settings: \"calt\" 0 "
+      "}'); document.adoptedStyleSheets = [sheet]; }");
+  scripts.insert(script);
+}
+
 TBrowserPage::TBrowserPage(PageKind kind, QObject *parent, QWebEngineProfile *profile)
     : QWebEnginePage(profile                     ? profile
                      : kind == PageKind::Program ? ProgramProfile()
@@ -121,6 +132,7 @@ TBrowserPage::TBrowserPage(PageKind kind, QObject *parent, QWebEngineProfile *pr
   settings()->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
   settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
   if (kind == PageKind::Program) setBackgroundColor(Colors().window);
+  if (kind == PageKind::Content) PaintAsWritten(scripts());
   connect(this, &QWebEnginePage::certificateError, this, [](QWebEngineCertificateError error) {
     IsKnownHere(error) ? error.acceptCertificate() : error.rejectCertificate();
   });

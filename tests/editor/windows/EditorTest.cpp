@@ -1033,6 +1033,36 @@ TEST_F(TEditorTest, ATextForSomeLeavesEmptyRowsAndPointsToTheOthers) {
   }
 }
 
+/// Some fonts make a times sign of the letter between digits.
+TEST_F(TEditorTest, LettersArePaintedAsTheyAreWritten) {
+  Show("<p style=\"font-family: Inter\"><span>10x15</span> <span style=\"font-feature-settings: 'calt' "
+       "0\">10x15</span>");
+  EXPECT_TRUE(Eval("(([one, other]) => one.offsetWidth && one.getBoundingClientRect().width === "
+                   "other.getBoundingClientRect().width)(document.querySelectorAll('span'))")
+                  .toBool());
+}
+
+TEST_F(TEditorTest, APastedTableThatNamesNoFontHasThatOfTheText) {
+  for (const std::string text : {"<div style=\"font-family: Arial; font-size: 15px\">words</div>",
+                                 "<!DOCTYPE html><p><font face=\"Arial\" style=\"font-size: 15px\">words</font></p>"}) {
+    Show(text);
+    GoTo("words", Behind);
+    editor.InsertFragment(
+        "<table><tr><td><p>tea</p></td><td style=\"font: 11px Verdana\">3</td></tr></table><p>end</p>",
+        "p { margin-bottom: 3px }", false);
+    const auto font = [&](const char *word) {
+      GoTo(word);
+      return Eval("(({fontSize, fontFamily}) => fontSize + fontFamily)(getComputedStyle(getSelection().anchorNode."
+                  "parentElement))")
+          .toString()
+          .toStdString();
+    };
+    EXPECT_EQ(font("tea"), "15pxArial") << text;
+    EXPECT_EQ(font("end"), "15pxArial") << text;
+    EXPECT_EQ(font("3"), "11pxVerdana") << text;
+  }
+}
+
 TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
   Show("<table><tr><td>a1<td>b1<td>c1<tr><td>a2<td>b2<td>c2<tr><td colspan=2>a3<td>c3</table>");
   const auto mergeFrom = [&](const char *first, const char *last) {

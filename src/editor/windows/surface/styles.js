@@ -1,7 +1,8 @@
 // What only the editor shows. Given to the page before it has any content: later it would be laid out twice.
 (editor => {
   const always = new CSSStyleSheet(), lines = new CSSStyleSheet(), tags = new CSSStyleSheet(), shown = new Set();
-  always.replaceSync(`img::selection { background: transparent } /* the handles tell that it is chosen */
+  always.replaceSync(`:root { font-feature-settings: "calt" 0 } /* some fonts paint "10x15" with a times sign */
+    img::selection { background: transparent } /* the handles tell that it is chosen */
     @media screen { ::highlight(spelling) { text-decoration: underline 1px wavy #d92d20 } }
     @media print { :root { caret-color: transparent } }
     /* between two rows, whatever they look like; no column grows */
