@@ -32,8 +32,11 @@ std::string NameOf(std::string_view text) {
   return name;
 }
 
+/// The stored files need these characters for themselves.
+std::string Storable(std::string_view text) { return Replace(Replace(text, "\xC2\xA4", ""), "\x1F", ""); }
+
 std::string ShortNameOf(std::string_view text) {
-  std::string name = NameOf(text);
+  std::string name = NameOf(Storable(text));
   if (name.size() <= LongestName) return name;
   size_t end = LongestName;
   while (end > 0 && (static_cast<unsigned char>(name[end]) & 0xC0) == 0x80) --end;
@@ -416,7 +419,7 @@ std::string TConditionalContents::AddForSome(const TTextForSome &text) {
   // Every list keeps its column of addresses.
   const int email = session_.Campaign.Recipients.GetFieldByContent(ContentKind::Email);
   const std::string everybody = email < 0 ? text.Rule.Field : session_.Campaign.Recipients.getFieldCaption(email);
-  const std::string words = WithOwnPictures(text.Text), otherwise = WithOwnPictures(text.Otherwise);
+  const std::string words = WithOwnPictures(Storable(text.Text)), otherwise = WithOwnPictures(Storable(text.Otherwise));
   Change([&](TReferences &references) {
     references.DeleteReferenceWithName(name); // see IsTaken
     references.AddReference(name);

@@ -1,5 +1,6 @@
 #include "contents/windows/RuleFields.h"
 #include "contents/ConditionalContents.h"
+#include "message/References.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -15,6 +16,7 @@
 #include <QRegularExpressionValidator>
 #include <QStringListModel>
 #include <algorithm>
+#include <string>
 
 TRuleFields::TRuleFields(const TConditionalContents &contents)
     : contents_(contents), field_(new QComboBox), kind_(new QComboBox), value_(new QLineEdit),
@@ -131,8 +133,9 @@ void TRuleFields::Show(const TRegle &rule) {
 
 std::optional<TRegle> TRuleFields::Rule() const {
   if (field_->currentIndex() < 0 || kind_->currentIndex() < 0) return {};
-  return TRegle{isAnd_, field_->currentText().toStdString(), SeekKind(kind_->currentIndex()),
-                value_->text().toStdString()};
+  const std::string field = field_->currentText().toStdString(), value = value_->text().toStdString();
+  if (!IsStorableReferenceText(field + value)) return {};
+  return TRegle{isAnd_, field, SeekKind(kind_->currentIndex()), value};
 }
 
 void TRuleFields::FocusFirstEmpty() {

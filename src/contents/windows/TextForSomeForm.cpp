@@ -63,15 +63,15 @@ TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const s
   connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   connect(who_, &TRuleFields::Edited, this, &TTextForSomeForm::Update);
+  text_->setPlainText(words_.Text());
+  connect(text_->document(), &QTextDocument::contentsChange, this,
+          [this](int at, int removed, int added) { words_.Change(at, removed, text_->toPlainText().mid(at, added)); });
+  RefuseMarks(*text_);
   for (QPlainTextEdit *edit : {text_, otherwise_})
     connect(edit, &QPlainTextEdit::textChanged, this, [this, edit] {
       RefuseMarks(*edit);
       Update();
     });
-
-  text_->setPlainText(words_.Text());
-  connect(text_->document(), &QTextDocument::contentsChange, this,
-          [this](int at, int removed, int added) { words_.Change(at, removed, text_->toPlainText().mid(at, added)); });
   TRegle rule{.Field = contents.LikelyField(), .Kind = SeekKind::Equal};
   who_->Show(rule);
   who_->FocusFirstEmpty();

@@ -32,6 +32,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPlainTextEdit>
+#include <QTextCursor>
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <Qsci/qsciscintilla.h>
@@ -152,6 +153,20 @@ TEST_F(Contents, TheOthersReadTheirWordsOnTheSameButton) {
   EXPECT_EQ(form.Text().Otherwise, "");
   form.findChild<QPlainTextEdit *>("EditOtherwise")->setPlainText("Buy");
   EXPECT_EQ(form.Text().Otherwise, "<a href=\"https://e.org/\"><b>Buy</b></a>");
+}
+
+/// Its stored files have a use of their own for that sign.
+TEST_F(Contents, ATextWithACurrencySignMayBeForSome) {
+  TTextForSomeForm form(workspace->Contents, "<b title=\"\u00A4\">5 \u00A4 off</b> &curren; <i>today</i>");
+  form.findChild<QComboBox *>("CBChamps")->setCurrentIndex(0);
+  QTextCursor end(form.findChild<QPlainTextEdit *>("EditText")->document());
+  end.movePosition(QTextCursor::End);
+  end.insertText("!");
+  const std::string name = workspace->Contents.AddForSome(form.Text());
+  const TReference *made = workspace->Contents.References().GetReferenceWithName(name);
+  ASSERT_TRUE(made && made->Contents.size() == 1);
+  EXPECT_EQ(made->Contents[0].Text, "<b title=\"\">5  off</b>  <i>today!</i>");
+  EXPECT_EQ(made->Contents[0].Rules.size(), 1u);
 }
 
 TEST_F(Contents, ATextMayBeForThoseWhoHaveAValueOrNone) {
