@@ -1061,6 +1061,10 @@ TEST_F(TEditorTest, APastedTableThatNamesNoFontHasThatOfTheText) {
     EXPECT_EQ(font("end"), "15pxArial") << text;
     EXPECT_EQ(font("3"), "11pxVerdana") << text;
   }
+  Show("<div style=\"font-size: 32px\">title</div>");
+  GoTo("title", Behind);
+  editor.InsertFragment("<table><tr><td>tea</td></tr></table>", "", false);
+  EXPECT_THAT(Edited(), testing::HasSubstr("<td>tea</td>"));
 }
 
 TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {

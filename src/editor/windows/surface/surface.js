@@ -615,9 +615,10 @@
   // A table, and what comes with it, stands beside the paragraph with the caret, where the page's letters are others.
   const withFontOfText = all => {
     const {fontFamily, fontSize} = editor.fontOfText(), isOwn = (e, name) => e && (e.style[name] || isOwn(e.parentElement, name));
+    if (!(parseFloat(fontSize) <= 20)) return; // a title isn't the text
     for (const e of all.querySelectorAll('td,th,p,div')) {
-      if (fontFamily && !isOwn(e, 'fontFamily')) e.style.fontFamily = fontFamily;
-      if (fontSize && !isOwn(e, 'fontSize')) e.style.fontSize = fontSize;
+      if (!isOwn(e, 'fontFamily')) e.style.fontFamily = fontFamily;
+      if (!isOwn(e, 'fontSize')) e.style.fontSize = fontSize;
     }
   };
   // The rule by which its own letter narrows it on phones stays behind.
