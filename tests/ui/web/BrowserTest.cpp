@@ -280,6 +280,16 @@ TEST_F(TBrowserTest, APersonsHtmlRunsNothingAndShowsOnlyTheFilesItIsGiven) {
   EXPECT_EQ(tracker.Requests, 0);
 }
 
+/// Some fonts make a times sign of the letter between digits.
+TEST_F(TBrowserTest, LettersArePaintedAsTheyAreWritten) {
+  TIE4WebBrowser content(PageKind::Content);
+  content.ShowHtml("<p style='font-family: Inter'><b>10x15</b> <b style='font-feature-settings: \"calt\" 0'>10x15</b>");
+  ASSERT_TRUE(Loads(content));
+  EXPECT_TRUE(Read(content, "(([one, other]) => one.getBoundingClientRect().width === "
+                            "other.getBoundingClientRect().width)(document.querySelectorAll('b'))")
+                  .Flag());
+}
+
 TEST_F(TBrowserTest, APageThatMayNotGoElsewhereStays) {
   TIE4WebBrowser program(PageKind::Program), content(PageKind::Content);
   program.OnBeforeNavigate2([](const std::string &address) { return address.find("DLL?") == std::string::npos; });
