@@ -72,16 +72,18 @@ public:
   }
   ~TFormerArchive() {
     const bool isBack = !isReplaced_ && !kept_.empty() && rename(kept_.c_str(), path_.c_str()) == 0;
-    unlink((isReplaced_ || isBack ? kept_ : path_).c_str()); // two names of one file both stay after a rename
+    if (isReplaced_ || isBack) unlink(kept_.c_str()); // two names of one file both stay after a rename
+    else if (isWritten_) unlink(path_.c_str());       // else it is a colleague's
   }
   TFormerArchive(const TFormerArchive &) = delete;
   TFormerArchive &operator=(const TFormerArchive &) = delete;
+  void Written() { isWritten_ = true; }
   void Replaced() { isReplaced_ = true; }
 
 private:
   const std::string path_;
   std::string kept_;
-  bool isReplaced_ = false;
+  bool isWritten_ = false, isReplaced_ = false;
 };
 
 /// The code page in which the campaign's own lists name the files. Old archives don't tell how their names are written.
@@ -166,8 +168,10 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   CompressStreams(what.Archive, entries,
                   {.method = what.Method,
                    .comment = std::string("[") + commentSection + "]\r\n" + idKey + "=" + IdIn(folder),
-                   .prove = true},
+                   .prove = true,
+                   .isNew = !what.Replace},
                   progress);
+  former.Written();
   RefuseWhileUsed(folder);
   if (StateOf(ArchiveEntriesOf(folder)) != before) throw ETovarelle(Loc("qsCampaignChangedMeanwhile"));
   TakeAway(folder);
@@ -201,11 +205,11 @@ TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::stri
   NormaliseNames(folder_);
 }
 
-void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
+void TUnpackedCampaign::MoveTo(const std::string &campaignFolder, bool mayReplace) {
   if (!FileExists(folder_ + CampaignFile::Html)) throw ETovarelle(LocFormat("qsNoCampaignFolder", campaignFolder));
   ForgetLateFiles(folder_);
   const std::string from = WithoutEndSlash(folder_), target = WithoutEndSlash(AddEndSlash(campaignFolder));
-  const bool replaces = DirectoryExists(target);
+  const bool replaces = mayReplace && DirectoryExists(target);
   if (replaces) RefuseWhileUsed(target + "/");
   replaces ? Exchange(from, target) : MovePath(from, target);
   if (replaces) ShareTree(target, true);

@@ -60,8 +60,9 @@ public:
                     const std::vector<std::string> &masks = {"*.*"});
 
   const std::string &Folder() const { return folder_; }
-  /// It is this campaign from now on. One that is there goes in the same moment.
-  void MoveTo(const std::string &campaignFolder);
+  /// It is this campaign from now on. One that is there goes in the same moment, or, when nobody has agreed to that, stays:
+  /// throws EFileError.
+  void MoveTo(const std::string &campaignFolder, bool mayReplace = true);
 
 private:
   const TWorkFolder work_;

@@ -316,6 +316,7 @@ void CompressStreams(const std::string &archive, const std::vector<TArchiveEntry
   zip.Close();
   target.PutFile(FileNameOf(archive), path); // gone with the set when the proof fails
   if (options.prove) Prove(path, archive, entries, progress);
+  if (options.isNew && FileExists(archive)) throw EFileError(archive, EEXIST);
   target.Commit();
 }
 

@@ -35,6 +35,8 @@ struct TArchiveOptions {
   std::string comment = {};
   /// Reads the new archive again and compares names, sizes and check sums with the sources before it takes its place.
   bool prove = false;
+  /// An archive that somebody else has put at its place meanwhile stays: throws EFileError.
+  bool isNew = false;
 };
 void CompressStreams(const std::string &archive, const std::vector<TArchiveEntry> &entries,
                      const TArchiveOptions &options = {}, TProgress *progress = nullptr);

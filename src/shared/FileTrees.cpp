@@ -186,11 +186,20 @@ void CopyAsEmpty(const std::string &sourceFolder, const std::string &empty) {
   }
 }
 
+/// As rename(), which would put it in the place of an empty folder that somebody else has made just now.
+static int RenameFolder(const std::string &from, const std::string &to) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL && errno != ENOSYS) return -1;
+  if (mkdir(to.c_str(), 0700) != 0) return -1; // a disk that can't do that
+  if (rename(from.c_str(), to.c_str()) == 0) return 0;
+  return rmdir(to.c_str()) == 0 ? rename(from.c_str(), to.c_str()) : -1; // some shares want it gone first
+}
+
 void MovePath(const std::string &source, const std::string &target) {
   const std::string from = WithoutEndSlash(source), to = WithoutEndSlash(target);
   if (DirectoryExists(to)) throw EFileError(to, EEXIST);
   RefuseWithoutDisk(to);
-  if (rename(from.c_str(), to.c_str()) == 0) {
+  if ((DirectoryExists(from) ? RenameFolder(from, to) : rename(from.c_str(), to.c_str())) == 0) {
     if (FolderOf(from) != FolderOf(to)) ShareTree(to, DirectoryExists(to));
     return;
   }

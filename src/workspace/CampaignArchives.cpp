@@ -467,8 +467,8 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
 
 // Back from it
 
-/// The folder that the campaign gets; empty when the person gives up.
-std::string TCampaignArchives::AskTarget(const std::string &archive) const {
+/// The folder that the campaign gets; empty when the person gives up. `replaces`: he has agreed that the one there goes.
+std::string TCampaignArchives::AskTarget(const std::string &archive, bool &replaces) const {
   if (!AreCampaignsThere(w_.Folders, w_.Ask)) return "";
   const std::string name = NameOfArchived(archive);
   std::string there = FindWhateverCase(w_.Folders.Campaigns + name);
@@ -487,7 +487,8 @@ std::string TCampaignArchives::AskTarget(const std::string &archive) const {
                         .caption = Loc("qsUnArchiveTitle"),
                         .picture = Picture::Question});
   if (!choice) return "";
-  if (*choice == 1) return there + "/";
+  replaces = *choice == 1;
+  if (replaces) return there + "/";
   return SelectCampaignFolder({.Numbered = true, .SourceName = name, .OpenCampaign = w_.Campaign.Folder}, w_.Folders,
                               w_.Ask);
 }
@@ -497,7 +498,8 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     w_.Ask.Tell(EFileError(archive, ENOENT).what(), Picture::Error);
     return "";
   }
-  const std::string target = AskTarget(archive);
+  bool replaces = false;
+  const std::string target = AskTarget(archive, replaces);
   if (target.empty()) return "";
   TakeSharedEntries(w_);
   const std::string id = w_.CampaignIds.GetCampaignID();
@@ -542,14 +544,14 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         GiveOwnIds(campaign.Folder(), id);
       }
       NoteOriginal(campaign.Folder(), original, campaigns);
-      if (PrepareCampaignFolder(target)) {
+      if (replaces && PrepareCampaignFolder(target)) {
         const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
         if (IsOriginal(target, places.ApplicationData)) RememberGone(target, places);
         AskAboutDeleted(w_.Ask, target, campaign.Folder());
         GoOnWith(target, campaign.Folder(), isFromHere, places);
         minded = MindedBy(target);
       }
-      campaign.MoveTo(target);
+      campaign.MoveTo(target, replaces); // a colleague may have taken the name meanwhile
       ForgetGone(target, target, data);
       KnowCampaign(target, data);
     });

@@ -59,7 +59,7 @@ private:
   bool HearWhoSaysNo(std::vector<TArchiveInfo> &batch) const;
   bool AskWhetherToTell(std::vector<TArchiveInfo> &batch) const;
   void CreateArchives(std::vector<TArchiveInfo> &batch) const;
-  std::string AskTarget(const std::string &archive) const;
+  std::string AskTarget(const std::string &archive, bool &replaces) const;
   TWorkspace &w_;
 };
 

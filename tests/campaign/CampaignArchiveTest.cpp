@@ -142,6 +142,32 @@ TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
   EXPECT_EQ(ReadFile(folder + CampaignFile::Text)[0], 'a');
 }
 
+TEST_F(CampaignArchive, LeavesWhatAColleagueHasMadeUnderItsNameMeanwhile) {
+  const TFiles files = MakeCampaign(folder, "a");
+  struct TColleague : TProgress {
+    std::string path;
+    bool stops = false;
+    bool Step(int64_t, int64_t) override {
+      WriteFile(path, "hers");
+      return !stops;
+    }
+    void Say(std::string_view) override {}
+  } colleague;
+  colleague.path = archive;
+  for (const bool stops : {false, true}) {
+    DeleteFile(archive);
+    colleague.stops = stops;
+    EXPECT_THROW(ArchiveCampaign({.Folder = folder, .Archive = archive}, &colleague), std::exception);
+    EXPECT_EQ(FilesBelow(archives), (TFiles{{"Spring.tvz", "hers"}}));
+    EXPECT_EQ(FilesBelow(folder), files);
+  }
+  DeleteFile(archive);
+  ArchiveCampaign({.Folder = folder, .Archive = archive});
+  ForcePath(folder); // as long as nothing is in it yet
+  EXPECT_THROW(TUnpackedCampaign(archive, campaigns).MoveTo(folder, false), EFileError);
+  EXPECT_TRUE(FilesBelow(folder).empty());
+}
+
 TEST_F(CampaignArchive, AnOpenFolderKnowsWhereItWent) {
   MakeCampaign(folder, "a");
   const TOpenFolder open(folder);

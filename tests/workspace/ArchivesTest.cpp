@@ -117,6 +117,30 @@ TEST_F(Archives, RestoredOverACampaignItKeepsWhoWasReachedSince) {
 }
 
 /// A synchronizing tool leaves them, and no list of campaigns shows them.
+TEST_F(Archives, LeaveACampaignThatAColleagueBeginsWhileTheyAreUnpacked) {
+  MakeCampaign("Spring", "archived");
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  struct TColleague : TScriptedAsk {
+    std::string folder;
+    void RunWithProgress(const std::string &caption, bool canStop,
+                         const std::function<void(TProgress &)> &work) override {
+      ForcePath(folder);
+      WriteFile(folder + "hers.txt", "hers");
+      TScriptedAsk::RunWithProgress(caption, canStop, work);
+    }
+  } colleague;
+  colleague.folder = Folder("Spring");
+  ask.Answer(Modal::Yes);
+  ask.Progress = &colleague;
+  EXPECT_FALSE(Campaigns().LoadCampaign(Archive("Spring")));
+  ask.Progress = nullptr;
+  EXPECT_EQ(ReadFile(Folder("Spring") + "hers.txt"), "hers");
+  EXPECT_TRUE(FileExists(Archive("Spring")));
+  EXPECT_EQ(Campaign().Folder, Folder("Other"));
+}
+
 TEST_F(Archives, ComeBackWhereEmptyFoldersHaveStayed) {
   MakeCampaign("Spring", "archived");
   MakeCampaign("Other", "other");
