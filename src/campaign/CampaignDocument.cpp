@@ -284,6 +284,7 @@ void TCampaignDocument::LoadHistory() {
   }
   if (!history) KeepUnreadable(path);
   History = history.value_or(TSendHistory());
+  History.ReadDeleted(TIni::FromFile(Folder + CampaignFile::Preferences));
 }
 
 bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *seen) const {
@@ -329,6 +330,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
     hasSeenLast = !seen || !WritesOverUnseen(files, folder);
     files.Put(CampaignFile::Preferences, ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) {
                 preferences.SavePreferencesIni(ini, Content);
+                History.WriteDeleted(ini);
                 TSeenFiles::CountSave(ini, mark, hasSeenLast);
                 NoteFiles(ini, files, folder);
                 NoteShownFiles(ini, NamesOfShown(Content, files.PlaceOf(CampaignFile::TextsForSome), folder), folder);

@@ -25,6 +25,7 @@ std::string SettingsWithSending(const TCampaignDocument &campaign) {
   ini.WriteString("Routing", "IDs", settings.Routing.Ids);
   ini.WriteString("Routing", "TestIDs", settings.Routing.TestIds);
   ini.WriteString("Routing", "LastID_Date", settings.Routing.LastIdDate);
+  campaign.History.WriteDeleted(ini);
   return ini.Text();
 }
 

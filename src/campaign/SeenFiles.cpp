@@ -88,6 +88,7 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
     sending.LastRoutingDate = settings.ReadString("Routing", "LastID_Date");
     sending.History =
         TSendHistory::FromText(ReadFileIfExists(folder + CampaignFile::History).value_or("")).value_or(TSendHistory());
+    sending.History.ReadDeleted(settings);
   } catch (const EFileError &) {
     // What can't be read is as if nothing had been sent.
   }

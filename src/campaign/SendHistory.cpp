@@ -1,12 +1,16 @@
 #include "campaign/SendHistory.h"
+#include "engine/blocks/Md5.h"
 #include "shared/Charsets.h"
 #include "shared/DateReader.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/TextStream.h"
 #include <algorithm>
 
 namespace {
+
+constexpr const char *settingsSection = "History", *deletedKey = "Deleted";
 
 /// A line of a session with its details.
 using TLine = std::vector<THistoryNode>;
@@ -38,6 +42,19 @@ std::vector<TSessionNode> SessionsOf(const TSendHistory &history) {
   return sessions;
 }
 
+/// For each node: the same in every copy of the history, whatever language its day is written in.
+std::vector<std::string> DigestsOf(const std::vector<THistoryNode> &nodes) {
+  constexpr size_t length = 12;
+  std::vector<std::string> digests, paths{""}; // the latter: from the day to the latest node of each depth
+  for (const THistoryNode &node : nodes) {
+    const TDateTime day = node.Depth == 1 ? TDateReader().Read(node.Text) : TDateTime();
+    paths.resize(static_cast<size_t>(std::max(node.Depth, 1)));
+    paths.push_back(paths.back() + (day ? FormatDateTime("yyyymmdd", day) : node.Text) + "\n");
+    digests.push_back(StringToMD5(paths.back()).substr(0, length));
+  }
+  return digests;
+}
+
 } // namespace
 
 std::optional<TSendHistory> TSendHistory::FromText(std::string_view bytes) {
@@ -65,6 +82,17 @@ std::string TSendHistory::ToText() const {
   return text;
 }
 
+void TSendHistory::ReadDeleted(const TIni &settings) {
+  Deleted = ParseTokens(settings.ReadString(settingsSection, deletedKey), " ");
+}
+
+void TSendHistory::WriteDeleted(TIni &settings) const {
+  std::string text;
+  for (const std::string &digest : Deleted) text += (text.empty() ? "" : " ") + digest;
+  text.empty() ? settings.EraseKey(settingsSection, deletedKey)
+               : settings.WriteString(settingsSection, deletedKey, text);
+}
+
 void TSendHistory::TakeOver(const TSendHistory &stored, const TSendHistory &before) {
   if (stored == before) return;
   const std::vector<TSessionNode> known = SessionsOf(before);
@@ -82,12 +110,34 @@ void TSendHistory::TakeOver(const TSendHistory &stored, const TSendHistory &befo
     const size_t place = own == sessions.end() ? EndOfDay(session.Day) : own->End;
     Nodes.insert(Nodes.begin() + static_cast<ptrdiff_t>(place), added.begin(), added.end());
   }
+  for (const std::string &digest : stored.Deleted)
+    if (std::ranges::find(Deleted, digest) == Deleted.end()) Deleted.push_back(digest);
+  if (Deleted.empty()) return;
+  const std::vector<std::string> digests = DigestsOf(Nodes);
+  for (size_t node = Nodes.size(); node-- > 0;)
+    if (std::ranges::find(Deleted, digests[node]) != Deleted.end()) EraseWhole(node);
 }
 
 void TSendHistory::Erase(size_t node) {
   const auto first = Nodes.begin() + static_cast<ptrdiff_t>(node);
   Nodes.erase(first, std::find_if(first + 1, Nodes.end(),
                                   [depth = first->Depth](const THistoryNode &next) { return next.Depth <= depth; }));
+}
+
+void TSendHistory::EraseWhole(size_t node) {
+  Erase(node);
+  const auto isEmpty = [this](size_t above) { // a day, or the root
+    return Nodes[above].Depth < 2 && (above + 1 == Nodes.size() || Nodes[above + 1].Depth <= Nodes[above].Depth);
+  };
+  while (node > 0 && isEmpty(node - 1)) Erase(--node);
+}
+
+void TSendHistory::Delete(size_t node) {
+  const std::vector<std::string> digests = DigestsOf(Nodes);
+  const int depth = Nodes[node].Depth;
+  for (size_t i = node; i < Nodes.size() && (i == node || Nodes[i].Depth > depth); ++i)
+    if (Nodes[i].Depth == std::max(depth, 2)) Deleted.push_back(digests[i]); // of a day its sessions: others may follow
+  EraseWhole(node);
 }
 
 size_t TSendHistory::EndOfDay(const std::string &day) {

@@ -169,12 +169,7 @@ void TRecipients::NameInHistory(const std::vector<THistoryNode> &session, bool i
     const size_t place = history.EndOfDay(DateInWords(TDateTime::Now()));
     history.Nodes.insert(history.Nodes.begin() + static_cast<std::ptrdiff_t>(place), session.begin(), session.end());
   } else {
-    auto place = static_cast<size_t>(found - history.Nodes.begin());
-    history.Erase(place);
-    const auto isEmpty = [&nodes = history.Nodes](size_t node) { // a day, or the root
-      return nodes[node].Depth < 2 && (node + 1 == nodes.size() || nodes[node + 1].Depth <= nodes[node].Depth);
-    };
-    while (place > 0 && isEmpty(place - 1)) history.Erase(--place);
+    history.EraseWhole(static_cast<size_t>(found - history.Nodes.begin()));
   }
   campaign_.SetDirty(true);
   emit PeopleNamed();

@@ -156,6 +156,31 @@ TEST_F(CampaignDocument, ASessionToWhichTwoProgramsAddIsOne) {
   }
 }
 
+TEST_F(CampaignDocument, WhatOneDeletesFromTheHistoryStaysAwayWhateverOthersSave) {
+  document.History.Nodes = {{0, "Sent"},  {1, "2026-12-28"}, {2, "9:00"},       {3, "300 messages"}, {3, "1 left out"},
+                            {2, "10:00"}, {3, "sent"},       {1, "2026-12-29"}, {2, "8:00"}};
+  ASSERT_TRUE(document.Save(folder, ask));
+  TCampaignDocument anna, bert;
+  anna.Load(folder);
+  bert.Load(folder);
+  anna.History.Delete(7); // a day
+  anna.History.Delete(5); // a session
+  anna.History.Delete(4); // a line
+  ASSERT_TRUE(anna.Save(folder, ask, &anna.Seen));
+  const std::vector<THistoryNode> left = {{0, "Sent"}, {1, "2026-12-28"}, {2, "9:00"}, {3, "300 messages"}};
+  EXPECT_EQ(anna.History.Nodes, left);
+
+  const std::string stale = bert.History.ToText();
+  bert.History.Nodes.insert(bert.History.Nodes.end(),
+                            {{2, "11:00"}, {3, "20 messages"}}); // of the day that she deletes
+  ASSERT_TRUE(SaveSending(bert, ask));
+  WriteFile(folder + CampaignFile::History, stale); // by a tool that brings old files
+  anna.TakeOverSending();
+  EXPECT_EQ(anna.History.Nodes, left);
+  EXPECT_THAT(bert.History.Nodes, ElementsAre(left[0], left[1], left[2], left[3], THistoryNode{1, "2026-12-29"},
+                                              THistoryNode{2, "11:00"}, THistoryNode{3, "20 messages"}));
+}
+
 TEST_F(CampaignDocument, AFileThatCantBeWrittenIsAskedFor) {
   const std::string header = folder + CampaignFile::Header, kept = disk / "kept";
   std::filesystem::rename(header, kept);

@@ -312,7 +312,7 @@ void TProgressView::DeleteHistoryNode() {
   const QTreeWidgetItem *item = history_->currentItem();
   TSendHistory &history = workspace_.Campaign.History;
   if (!item || item->data(0, NodeRole).toUInt() >= history.Nodes.size()) return;
-  history.Erase(item->data(0, NodeRole).toUInt());
+  history.Delete(item->data(0, NodeRole).toUInt());
   workspace_.Campaign.SetDirty(true);
   ShowHistory();
 }
