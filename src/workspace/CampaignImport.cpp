@@ -234,9 +234,9 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file,
                                                  (project.SetupFlags & SetupFlag::EightBitBodies));
     settings.GlobalVars = FromCommaText(project.GlobalVars);
     settings.IsSenderGiven = settings.IsMessageGiven = settings.Tracking.IsLinkGiven = true; // anybody may have made it
-    if (!campaign.History.Nodes.empty()) return;                                             // its own sends
+    if (!campaign.History.Nodes.empty()) return;
+    // Shown as its history. None of it counts as a session from here: the first one notes whose copy this is.
     settings.SendCount = project.SentCount;
-    settings.SessionCount = project.Sessions;
     settings.FilteredCount = project.Filtered;
   });
   FollowSender(w_, sender);

@@ -83,7 +83,6 @@ public:
 
   void ReadHistory(const std::string &historyKey) {
     p_.SentCount = Number("Speed", 0);
-    p_.Sessions = Number("Sessions", 0);
     p_.Filtered = Number("Filtered", 0);
     const std::string own = Setting("HistoryKey");
     if (store_.ExactMatch(own.empty() ? historyKey : own)) p_.History = Decoded(store_.Get(), codePage_);

@@ -38,7 +38,7 @@ struct TOldProject {
   } Use;
 
   std::string History; // the tree, see SendHistory.h
-  int SentCount = 0, Sessions = 0, Filtered = 0;
+  int SentCount = 0, Filtered = 0;
 
   /// Throws ETovarelle for a file that is missing, no such project, cut or protected by a password.
   static TOldProject Read(const std::string &path, const std::string &historyKey = "History");
