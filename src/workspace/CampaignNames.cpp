@@ -103,8 +103,10 @@ std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &fo
     const std::string name = answer.confirmed ? Shortened(AsFolderName(answer.value)) : proposal;
     if (name.empty()) continue;
     value = answer.confirmed ? answer.value : proposal;
-    if (!IsTaken(name, folders))
+    if (!IsTaken(name, folders)) {
+      if (answer.confirmed && name != Trim(answer.value)) ask.Tell(LocFormat("qsNameFitted", name));
       return (request.ArchiveName.empty() ? folders.Campaigns : folders.Archives) + name + "/";
+    }
 
     if (request.MustName || !request.HandOverMode.empty()) {
       ask.Ask({.text = Loc("qsFolderExistsQuillamet"),

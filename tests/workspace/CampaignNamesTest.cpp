@@ -49,6 +49,7 @@ TEST_F(CampaignNames, ATakenNameIsAskedForAgain) {
   ask.Answer(Modal::Yes);
   ask.AnswerText(" ../Neu: ä ");
   EXPECT_EQ(SelectCampaignFolder({}, folders, ask), folders.Campaigns + "_._Neu_ ä/") << "it stays in the folder";
+  EXPECT_EQ(ask.Asked.back(), LocFormat("qsNameFitted", "_._Neu_ ä")) << "nobody looks for another name in vain";
 
   std::string tooLong = "x";
   for (int i = 0; i < 200; ++i) tooLong += "é";
