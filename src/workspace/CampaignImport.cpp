@@ -119,15 +119,16 @@ bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
     w_.Ask.Tell(LocFormat("qsOpenError", file), Picture::Error);
     return false;
   }
-  if (!w_.Campaigns.DirtyWork()) return false;
   const std::string folder = SelectCampaignFolder({.ImportFirstGeneration = true,
                                                    .MustName = newOnly,
                                                    .OpenCampaign = w_.Campaign.Folder,
                                                    .CanceledKey = "qsImportCanceled"},
                                                   w_.Folders, w_.Ask);
   if (folder.empty()) return false;
-  const bool isNew = folder != w_.Campaign.Folder;
-  if (isNew && !w_.Campaigns.NewCampaign(folder)) return false;
+  const auto isAsSaved = [&] { // else the import would save what the person has just given up
+    return w_.Campaigns.DirtyWork() && (!w_.Campaign.IsDirty() || w_.Campaigns.Open(folder));
+  };
+  if (folder == w_.Campaign.Folder ? !isAsSaved() : !w_.Campaigns.NewCampaign(folder)) return false;
   const std::optional<OldResults> results = AskAboutResults(w_.Campaign, w_.Ask);
   if (!results) return false;
   try {

@@ -38,6 +38,7 @@ TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
                                         {"Dest", "C:\\old\\list.txt", true},
                                         {"SmtpHost", "mail.stranger.example", true},
                                         {"Speed", Number(5), true},
+                                        {"Sessions", Number(2), true},
                                         {"C:\\old\\a.png", "a", false, true},
                                         {"History", "Sent in 2004"}});
   WriteFile(file, stored);
@@ -66,6 +67,7 @@ TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
     EXPECT_THAT(std::string(saved.Recipients.Get(0).Getline()), HasSubstr("Köln"));
     EXPECT_EQ(saved.History.Nodes.at(0).Text, "Sent in 2004");
     EXPECT_EQ(saved.Preferences.SendCount, 5);
+    EXPECT_FALSE(saved.SentByOriginals().empty()) << "it was never sent from here: copies have the same message";
     EXPECT_EQ(saved.Preferences.Smtp.Server, "");
     EXPECT_THAT(ask.Asked.back(), HasSubstr("secret.txt")) << "nothing of other folders, and people are told";
   }
@@ -103,6 +105,23 @@ TEST_F(CampaignImport, WhoGivesUpAtItsListKeepsTheMessage) {
   ask.Answer({.closed = true}); // who has the message
   EXPECT_FALSE(TCampaignImport(*workspace).ImportTovarelleMLG()) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(Campaign().Content.GetText(), "Winter") << testing::PrintToString(ask.Asked);
+}
+
+TEST_F(CampaignImport, AProjectForTheOpenCampaignSavesNoChangeThatWasGivenUp) {
+  const std::string file = disk / "old/Spring.mlg";
+  WriteFile(file, MadeStore({{"Version", Number(4), true}, {"Text", "Hello", true}}));
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\n"), 2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace->Recipients.SetCell(Campaign().Recipients.Get(0), 0, "wrong@x.example");
+  ask.AnswerFile(file);
+  ask.AnswerChoice(1);   // the open one
+  ask.Answer(Modal::No); // "Don't save"
+  ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG());
+  TCampaignDocument saved;
+  saved.Load(Folder("Open"));
+  EXPECT_EQ(saved.Content.GetText(), "Hello");
+  EXPECT_THAT(std::string(saved.Recipients.Get(0).Getline()), HasSubstr("a@x.example"));
 }
 
 TEST_F(CampaignImport, AProjectForTheOpenCampaignTakesItsResultsOnlyWhenThePersonSaysSo) {
