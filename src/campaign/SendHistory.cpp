@@ -84,6 +84,7 @@ std::string TSendHistory::ToText() const {
 
 void TSendHistory::ReadDeleted(const TIni &settings) {
   Deleted = ParseTokens(settings.ReadString(settingsSection, deletedKey), " ");
+  EraseDeleted(); // a sync tool may have brought an older tree
 }
 
 void TSendHistory::WriteDeleted(TIni &settings) const {
@@ -112,6 +113,10 @@ void TSendHistory::TakeOver(const TSendHistory &stored, const TSendHistory &befo
   }
   for (const std::string &digest : stored.Deleted)
     if (std::ranges::find(Deleted, digest) == Deleted.end()) Deleted.push_back(digest);
+  EraseDeleted();
+}
+
+void TSendHistory::EraseDeleted() {
   if (Deleted.empty()) return;
   const std::vector<std::string> digests = DigestsOf(Nodes);
   for (size_t node = Nodes.size(); node-- > 0;)

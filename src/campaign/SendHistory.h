@@ -41,6 +41,9 @@ struct TSendHistory {
   /// The place behind the last session of a day ("Tuesday, December 29, 2026"), which is made when it isn't there.
   size_t EndOfDay(const std::string &day);
   bool operator==(const TSendHistory &) const = default;
+
+private:
+  void EraseDeleted();
 };
 
 /// Root and days in the language of this person, whichever the colleague has who wrote them.
