@@ -556,6 +556,11 @@ bool TMainForm::MayEnd() {
   return hasAnswered_;
 }
 
+void TMainForm::KeepUnsaved() {
+  TUnsavedWork &unsaved = workspace_.Campaigns.Unsaved();
+  hasAnswered_ &&workspace_.Flags.GetAppFlag(AppFlag::Started) ? unsaved.Drop() : unsaved.KeepAtEnd();
+}
+
 /// Another program may have kept the session going: then people work on, and are asked again.
 bool TMainForm::eventFilter(QObject *object, QEvent *event) {
   if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress) {
@@ -569,6 +574,7 @@ void TMainForm::closeEvent(QCloseEvent *event) {
   const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
   event->setAccepted(!started || hasAnswered_ || MayClose());
   if (!event->isAccepted() || !started) return;
+  workspace_.Campaigns.Unsaved().Drop(); // kept anew while later questions stood there
   WriteRegisters();
   QTimer::singleShot(0, this, [] { QCoreApplication::exit(); }); // other windows may still be seen, and hide later
 }

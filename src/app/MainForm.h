@@ -41,6 +41,8 @@ public:
 
   /// Asks what the window's cross asks, but stays open: the desktop closes the program when all others agree.
   bool MayEnd();
+  /// The session ends. What isn't saved is kept, unless the person has just said what becomes of it.
+  void KeepUnsaved();
 
   std::string ActivePage() const;
   /// False when the present page doesn't let go, or a send or another job forbids it.

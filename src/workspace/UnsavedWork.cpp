@@ -155,6 +155,7 @@ bool TUnsavedWork::LeaveForLater() {
 
 void TUnsavedWork::Drop() {
   timer_.stop();
+  isWanted_ = false;
   if (!copy_) return;
   copy_->Drop();
   // Deleting a long list takes a moment.

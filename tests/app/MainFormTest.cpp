@@ -14,7 +14,9 @@
 #include "ui/NetProgress.h"
 #include "ui/web/IE4WebBrowser.h"
 #include "workspace/CampaignWatch.h"
+#include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/UnsavedWork.h"
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QLabel>
@@ -502,6 +504,7 @@ TEST_F(TMainFormTest, TheEndOfTheSessionAsksWhatTheCrossAsks) {
   TEndOfSession end;
   end.AskPerson = [&] { return program.Window.MayEnd(); };
   end.Close = [&] { return program.Window.close(); };
+  QObject::connect(&end, &TEndOfSession::Ending, &program.Window, &TMainForm::KeepUnsaved);
   program.Workspace.Campaign.Content.SetText("Hello");
   bool isAsked = false;
   person.Then([&](QWidget &question) {
@@ -523,4 +526,7 @@ TEST_F(TMainFormTest, TheEndOfTheSessionAsksWhatTheCrossAsks) {
   // The program has ended: until it runs again no dialog of the next tests would stay open.
   QTimer::singleShot(0, [] { QApplication::exit(); });
   QApplication::exec();
+  EXPECT_TRUE(WaitUntil([&] { return !program.Workspace.Campaigns.Unsaved().IsWriting(); }));
+  EXPECT_TRUE(GetFiles(program.Workspace.Folders.ApplicationData() + "Unsaved/", "Unsaved.ini", true).empty())
+      << "he doesn't want it";
 }

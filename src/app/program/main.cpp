@@ -111,7 +111,7 @@ int Run(TApplication &application) {
     return window.close();
   };
   QObject::connect(&end, &TEndOfSession::Ending, &workspace.Sending, &TSendSession::EndAtOnce);
-  QObject::connect(&end, &TEndOfSession::Ending, &workspace.Campaigns.Unsaved(), &TUnsavedWork::KeepAtEnd);
+  QObject::connect(&end, &TEndOfSession::Ending, &window, &TMainForm::KeepUnsaved);
   SetOnUnopened([](const std::string &address) {
     const auto tell = [address] { ErrorMessage(LocFormat("qsNoBrowser", address)); };
     if (const auto program = QCoreApplication::instance()) QMetaObject::invokeMethod(program, tell);
