@@ -488,8 +488,10 @@ void KeepRecords(const std::string &campaignsFolder, const std::string &ownData)
   for (const TSubFolder &copy : GetFolders(copies))
     if (!ids.contains(copy.name)) lost.insert(copy.name);
   if (!lost.empty()) // or those of campaigns in another folder
-    for (const TSubFolder &campaign : GetFolders(campaignsFolder))
-      if (const std::string id = RecordIdOf(campaignsFolder + campaign.name + "/"); lost.contains(id)) ids.insert(id);
+    for (const TSubFolder &campaign : GetFolders(campaignsFolder)) try {
+        if (const std::string id = RecordIdOf(campaignsFolder + campaign.name + "/"); lost.contains(id)) ids.insert(id);
+      } catch (const EFileError &) { // a colleague's, that this person may not read
+      }
   for (const std::string &id : ids) {
     try {
       if (IsRecordId(id)) TRecord(TRecordPlaces{records + id + "/", copies + id + "/"}).KeepCopies();

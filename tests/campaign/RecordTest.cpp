@@ -315,6 +315,8 @@ TEST_F(Record, TheSumOfAllFilesCountsWhateverBecomesOfThem) {
 TEST_F(Record, WhoeverWasThereDuringASendKnowsItWhenAnOldCopyOfTheFolderReturns) {
   const std::string campaign = campaigns + "Summer/", id = NewRecordId();
   ForcePath(campaign);
+  ForcePath(campaigns + "Private/" + CampaignFile::Preferences); // can't be read
+  EXPECT_THROW(RecordIdOf(campaigns + "Private/"), EFileError);
   WriteFile(campaign + CampaignFile::Id, id);
   const auto placesOf = [&](const char *person) { return RecordPlacesOf(campaign, id, disk / person); };
   const auto reached = [&](const char *person) {
