@@ -598,7 +598,13 @@ void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFol
 
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {
   const auto own = TSenders(session).Find(SenderOfCampaign(campaignFolder));
-  if (own && !own->Blacklists.empty()) MindLists(campaignFolder, own->Blacklists, session.Ask);
+  if (!own || own->Blacklists.empty()) return;
+  std::vector<std::string> lists = own->Blacklists;
+  const bool isGiven = TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadBool("Others", "SenderGiven");
+  for (const std::string &name : isGiven ? std::vector<std::string>() : UnsubscribeRulesOf(campaignFolder).Blacklists)
+    if (std::ranges::none_of(lists, [&](const std::string &list) { return EqualNoCase(list, name); }))
+      lists.push_back(name); // chosen here, perhaps on another computer
+  MindLists(campaignFolder, lists, session.Ask);
 }
 
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {

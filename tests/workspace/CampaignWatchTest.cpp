@@ -11,6 +11,7 @@
 #include "routing/RoutingSessions.h"
 #include "sending/SentFlags.h"
 #include "sending/SessionHistory.h"
+#include "session/Senders.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "support/Share.h"
@@ -528,6 +529,29 @@ protected:
   const std::string anns = Folder("Spring"), bobs = diskOfBob / "CampaignPath/Spring/";
   std::optional<TWorkspace> bob;
 };
+
+TEST_F(SyncedCampaign, OfThisCompanyMindsItsOwnListsOnAnotherComputerToo) {
+  const auto fill = [](TCampaign &campaign, const std::vector<std::string> &lists) {
+    campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@north.example"; });
+    campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists = lists; });
+  };
+  const std::vector<std::string> usual = TCampaignPreferences().Blacklists;
+  std::vector<std::string> lists = usual;
+  lists.push_back("Customers.dbe");
+  for (const TWorkspace *each : {&*workspace, &*bob}) WriteFile(each->Folders.Blacklists + "Customers.dbe", "");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Summer")));
+  fill(Campaign(), lists);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  TCampaignDocument sent;
+  sent.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@north.example"; });
+  TSenders(*bob).Note(sent); // he has written for the company before
+
+  const std::string summer = diskOfBob / "CampaignPath/Summer/";
+  Bring(Folder("Summer"), summer);
+  ask.Answer(Modal::Yes); // it was made here
+  ASSERT_TRUE(bob->Campaigns.LoadCampaign(summer)) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(bob->Campaign.Preferences.Blacklists, testing::UnorderedElementsAreArray(lists));
+}
 
 TEST_F(SyncedCampaign, OpensWhenItsFilesBelongTogether) {
   ASSERT_TRUE(bob->Campaigns.NewCampaign(diskOfBob / "CampaignPath/Other/"));
