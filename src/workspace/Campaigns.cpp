@@ -872,6 +872,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       MakeNewFolder(folder); // a colleague may have taken the name while the person was asked
       isNew = true;
       copyFiles();
+      KeepMailPasswordPrivate(folder, document.Preferences.Smtp); // also when the program ends before it is saved
       EachConflictCopy(folder, [](const std::string &copy, const std::string &) { DeleteFile(copy); });
       TCampaignDocument::DeleteFilesOfSending(folder);
       const bool wasSent = document.Id.empty() ? WasSentAtAll(source, w_.Folders.ApplicationData())
