@@ -47,7 +47,8 @@ TMindedPeople MindedBy(const std::string &campaignFolder);
 void NoteMinded(const std::string &campaignFolder);
 /// `folder`: what came back, as it was in its archive. Another program has given it a record of its own.
 std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder);
-/// One that comes from elsewhere knows the lists of whoever made it: an agency has one for each of its customers.
+/// One that comes from elsewhere knows the lists of whoever made it: an agency has one for each of its customers. What this
+/// company has made itself keeps those, too.
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder);
 void MindLists(const std::string &campaignFolder, const std::vector<std::string> &lists, TAsk &ask);
 /// And those that have come for its sender since it was saved.
