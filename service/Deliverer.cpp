@@ -13,6 +13,7 @@
 #include <fmt/format.h>
 #include <limits>
 #include <map>
+#include <random>
 #include <regex>
 #include <set>
 #include <unordered_set>
@@ -25,7 +26,7 @@ constexpr int64_t countedEach = 100;              // messages
 constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload or a restored session waits for an answer
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
-constexpr int mostLimits = 20; // the same for answers that may be of the provider that a mailbox is at
+constexpr int mostLimits = 20; // the same for answers that may be of the providers that mailboxes are at
 
 /// "550 5.1.1 unknown" is 5.1.1, which says more than 550.
 std::string CauseOf(const std::string &reply) {
@@ -69,9 +70,13 @@ struct TDeliverer::TPass {
   TDeliveryRecord record;
   TSPAM client;
   int64_t delivered = 0, bounced = 0;
-  int failures = 0, limits = 0;            // in a row
-  std::map<std::string, int> limited = {}; // the same for the people of each domain
-  std::set<std::string> reached = {};      // two domains, to know that there are others
+  int failures = 0, limits = 0; // in a row
+  struct TLimit {
+    int inRow = 0;
+    std::vector<int64_t> skipped = {}; // who needn't be tried now
+  };
+  std::map<std::string, TLimit> limited = {}; // domains
+  std::set<std::string> reached = {};         // two of them, to know that there are others
   bool hasBegun = false, isStopped = false, isHeld = false, hasProblem = !session.Problem.empty();
   struct TRefusal {
     int64_t number;
@@ -273,8 +278,8 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
         continue;
       }
       if (const auto full = pass.limited.find(EmailDomain(line.substr(0, line.find('\t'))));
-          full != pass.limited.end() && full->second >= mostFailures) { // others needn't wait for its people
-        if (turn != Delivery::Tried) pass.record.Set(number, Delivery::Tried);
+          full != pass.limited.end() && full->second.inRow >= mostFailures) { // others needn't wait for its people
+        full->second.skipped.push_back(number);
         continue;
       }
       Send(pass, number, line);
@@ -286,7 +291,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     sendTo(first, session.Recipients);
     if (!pass.isHeld) sendTo(0, first);
     if (pass.isStopped) return Outcome::Done;
-    tried = 0;
+    tried = PutBehind(pass);
     if (!thread_.get_stop_token().stop_requested()) { // else they get another try
       ForgetServersFault(pass);
       TakeRefusals(pass);
@@ -301,6 +306,18 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     store_.AddMissed(session.Id, MissedPeople(pass.record, recipients.Pieces().front(), session.Recipients));
   const int64_t left = pass.record.Count(Delivery::Waiting) + pass.record.Count(Delivery::Tried);
   return left > 0 ? Outcome::Later : Outcome::Done;
+}
+
+/// Who was skipped comes behind those who wait for something else, unless nobody else was reached: then it may be about those
+/// who were tried. Returns where the next pass begins: anywhere among them, so that no three hold up the others for good.
+int64_t TDeliverer::PutBehind(TPass &pass) {
+  std::vector<int64_t> all;
+  for (const auto &[domain, limit] : pass.limited) {
+    all.insert(all.end(), limit.skipped.begin(), limit.skipped.end());
+    if (std::ranges::all_of(pass.reached, [&](const std::string &other) { return other == domain; })) continue;
+    for (const int64_t number : limit.skipped) pass.record.Set(number, Delivery::Tried);
+  }
+  return all.empty() ? 0 : all[std::random_device()() % all.size()];
 }
 
 /// The service may notice at any time that it was put back to an earlier day.
@@ -355,7 +372,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     error = failure.what();
     pass.failures = mostFailures - 1;
   } catch (const ESpamError &failure) {
-    error = failure.what();
+    if (delivery.State != DeliveryState::Refused) error = failure.what(); // else it concludes from several refusals
   } catch (...) {
     pass.record.Set(number, Delivery::Tried);
     throw;
@@ -380,22 +397,18 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     return;
   }
   const int64_t since = std::time(nullptr) - pass.session.Start;
-  const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
   const std::string reply =
       WordsOf(delivery.Reply); // behind advice when the connection has ended on this person's turn
-  if (answer.IsAboutAll() && since <= longestLimit) { // enough messages for today, say: that may go on for days
+  const TServerAnswer answer(reply, AnswerTo::Recipient);
+  const bool isAboutAll = answer.IsAboutAll() || (delivery.State == DeliveryState::Later && ReplyCode(reply) < 0);
+  if (isAboutAll && since <= longestLimit) { // enough messages for today, say: that may go on for days
     problem_ = reply;
-    // So may a refusal be, where others have just been reached.
-    const std::string domain = EmailDomain(delivery.Address);
-    const bool mayBeOfProvider = answer.IsLater() || std::ranges::any_of(pass.reached, [&](const std::string &other) {
-                                   return other != domain;
-                                 });
-    if (mayBeOfProvider) ++pass.limited[domain];
-    if (mayBeOfProvider ? ++pass.limits == mostLimits : ++pass.failures == mostFailures) throw ESpamError(reply);
+    ++pass.limited[EmailDomain(delivery.Address)].inRow;
+    if (++pass.limits == mostLimits) throw ESpamError(reply);
     return;
   }
   pass.failures = pass.limits = 0;
   if (delivery.State == DeliveryState::Refused || since > longestTry)
-    pass.refusals.push_back({number, delivery.Address, reply, answer.IsAboutAll()});
+    pass.refusals.push_back({number, delivery.Address, reply, isAboutAll});
   else problem_ = reply; // nobody waits for the others
 }

@@ -45,6 +45,7 @@ private:
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   bool IsLeftOut(const TSessionRow &session, std::string_view line);
   struct TPass;
+  static int64_t PutBehind(TPass &pass);
   void ForgetServersFault(TPass &pass);
   void TakeRefusals(TPass &pass);
   void Send(TPass &pass, int64_t number, std::string_view line);

@@ -590,17 +590,38 @@ TEST_F(Platform, NobodyWaitsForAProviderThatTakesNoMore) {
   WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=60"));
   service.Start();
   mails.OnRecipient = [&](const std::string &address) {
-    return address.ends_with("@full.example") ? "450 4.7.28 too many messages for this provider" : "";
+    return address.ends_with("@full.example")     ? "450 4.7.28 too many messages for this provider"
+           : address.ends_with("@strict.example") ? "554 5.7.1 message refused as spam"
+                                                  : "";
+  };
+  mails.OnMessage = [&](const TMailServer::TMail &mail) {
+    return mail.Recipients[0].ends_with("@reader.example") ? "554 5.7.1 spam" : "";
   };
   std::string list = "Email\tName\r\n";
-  for (const char *domain : {"full", "x"})
-    for (int i = 0; i < 5; ++i) list += "a" + std::to_string(i) + "@" + domain + ".example\tA\r\n";
+  for (const char *domain : {"strict", "reader", "full", "x"})
+    for (int i = 0; i < 7; ++i) list += "a" + std::to_string(i) + "@" + domain + ".example\tA\r\n";
   const std::string id = Announce();
-  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 10), 200);
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 28), 200);
   EXPECT_EQ(Confirm(id), "Upload Confirmed");
-  for (int i = 0; i < 200 && mails.Reached().size() < 5; ++i)
+  for (int i = 0; i < 200 && mails.Reached().size() < 7; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  EXPECT_THAT(mails.Reached(), SizeIs(5)) << "in the first minute";
+  EXPECT_THAT(mails.Reached(), SizeIs(7)) << "in the first minute";
+}
+
+/// Three whose messages it dislikes say nothing of the others there.
+TEST_F(Platform, WhoWasSkippedWithHisProviderIsTriedLater) {
+  mails.OnRecipient = [](const std::string &address) {
+    return address[0] == 'r' ? "554 5.7.1 message refused as spam" : "";
+  };
+  std::string list = "Email\tName\r\n";
+  for (const char *address : {"r1@x", "r2@x", "r3@x", "a@x", "b@x", "c@y"})
+    list += address + std::string(".example\tA\r\n");
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 6), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 200 && mails.Reached().size() < 3; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example", "c@y.example"));
 }
 
 TEST_F(Platform, ASessionThatCantGoOnSaysWhy) {
