@@ -128,7 +128,9 @@ TJobHandle TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos, TOn
       EndWith(infos.DRC ? &EndPreviewRegisterJob : &EndCheckRegisterJob, tell, infos.IsAwaited));
 }
 
-void TTrackingActions::AskForAccount() { account_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}); }
+void TTrackingActions::AskForAccount(TOnEnd onEnd) {
+  account_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}, std::move(onEnd));
+}
 
 TJobHandle TTrackingActions::TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd) {
   std::string url = infos.Url;

@@ -75,7 +75,7 @@ public:
   [[nodiscard]] TJobHandle HttpPost(const THttpPostInfos &infos, TOnEnd onEnd);
 
   /// Anew, as the service may know this computer now.
-  void AskForAccount();
+  void AskForAccount(TOnEnd onEnd = {});
   /// The service has told of another kind of account, or of none any more.
   std::function<void()> OnAccountChanged;
 

@@ -1,10 +1,14 @@
 #include "../workspace/ScriptedDialogs.h"
 #include "base/Files.h"
 #include "online/TrackingActions.h"
+#include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Services.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
+#include "support/ScriptedServer.h"
 #include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include <QLineEdit>
@@ -28,6 +32,34 @@ TEST(ConnectionOptions, TheKeyOfAServiceElsewhereIsPasted) {
   EXPECT_TRUE(page.Check());
   page.Apply();
   EXPECT_EQ(workspace.Tracking.Secret(), other);
+}
+
+TEST(ConnectionOptions, AKeyThatTheServiceRefusesIsTold) {
+  const TScriptedServer service([](TScriptedServer::TConnection &connection, int) {
+    while (connection.ReadLine().size() > 2) {
+    }
+    connection.Write("HTTP/1.1 403 No\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+  });
+  TCheats cheats;
+  cheats.Activated = true;
+  cheats.Addresses["~qvservice"] = "http://127.0.0.1:" + std::to_string(service.Port()) + "/account";
+  cheats.ApplyCheatsHosts();
+  const TTemporaryFolder folder;
+  TSettings settings(folder / "settings");
+  settings.Write("\\Paths", "AppData", folder / "data/");
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  {
+    TConnectionOptionsPage page(workspace);
+    TypeInto(page, "ServiceKey", NewSecretName().c_str());
+    EXPECT_TRUE(page.Check());
+    page.Apply();
+  }
+  ask.Answer(Modal::Ok);
+  EXPECT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_EQ(ask.Asked, std::vector{Loc("qsServiceKeyRefused")});
+  TCheats().ApplyCheatsHosts();
 }
 
 TEST(ConnectionOptions, TheProxysLoginIsStoredEncipheredAndHoldsAtOnce) {

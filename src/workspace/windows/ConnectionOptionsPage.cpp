@@ -118,6 +118,7 @@ void TConnectionOptionsPage::AddLinksAddress(QFormLayout &fields) {
 }
 
 void TConnectionOptionsPage::BeginWithKey() {
+  isAskedAgain_ = true;
   setFocusProxy(serviceKey_);
   serviceKey_->selectAll();
 }
@@ -156,7 +157,9 @@ void TConnectionOptionsPage::Apply() {
   const std::string data = workspace_.Folders.ApplicationData();
   if (KeyInField() != key_) {
     SetServiceSecret(ServiceSecretFolder(data), KeyInField());
-    workspace_.Tracking.AskForAccount();
+    workspace_.Tracking.AskForAccount([&ask = workspace_.Ask, isTold = isAskedAgain_](const TTrackingAnswer &answer) {
+      if (!isTold && IsKeyRefused(answer.LastStatus)) ask.Tell(Loc("qsServiceKeyRefused"), Picture::Error);
+    });
   }
   if (const std::string address = linksAddress_->text().trimmed().toStdString();
       linksAddress_->isEnabled() && address != workspace_.Tracking.LinksAddress())

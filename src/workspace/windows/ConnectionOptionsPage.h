@@ -16,7 +16,7 @@ class TConnectionOptionsPage : public TOptionsPage {
   Q_OBJECT
 public:
   explicit TConnectionOptionsPage(TWorkspace &workspace);
-  /// The service doesn't know this computer.
+  /// The service doesn't know this computer, and whoever shows the page asks it again afterwards.
   void BeginWithKey();
   bool Check() override;
   void Apply() override;
@@ -29,6 +29,7 @@ private:
   std::string KeyInField() const;
   TWorkspace &workspace_;
   std::string key_; // as it is stored
+  bool isAskedAgain_ = false;
   TProxyAuthenticate stored_;
   QLabel *proxy_;
   QCheckBox *active_;
