@@ -30,7 +30,7 @@ std::string TextOf(const TDownloadTrackingResult &result) {
   case DownloadCode::NoCampaignFolder: return Loc("qsLaunchTrkCmpPath");
   case DownloadCode::ServiceRefused:
   case DownloadCode::NoRightsAnswer: return result.ErrorText.empty() ? Loc("qsLaunchTrkIdAuth") : result.ErrorText;
-  case DownloadCode::NotAllowed: return Loc("qsLaunchTrkIdErr");
+  case DownloadCode::NotAllowed: return Loc("qsTrackingNoResultsAccess");
   case DownloadCode::NoResultsAnswer: return Loc("qsLaunchTrkGetResult");
   case DownloadCode::NothingNew: return Loc("qsLaunchTrkGetEmpty");
   case DownloadCode::NotDownloaded: return Loc("qsLaunchTrkDownload");
