@@ -594,6 +594,26 @@ TEST(Company, ACampaignKeepsItsTimeWhenTheClockIsPutRight) {
   }
 }
 
+TEST(Company, AClockThatWasAheadForAWhileLeavesNoQuestion) {
+  const int64_t now = std::time(nullptr), tomorrow = now + 24 * 60 * 60;
+  const TTemporaryFolder folder;
+  const TStore store(folder.Path());
+  TSessionStore sessions(folder.Path());
+  const auto plan = [&](bool isConfirmed) {
+    const std::string id = sessions.Announce("");
+    EXPECT_TRUE(sessions.Upload(id, 1, false, tomorrow - halfAnHour) && (!isConfirmed || sessions.Confirm(id)));
+    return id;
+  };
+  const std::string planned = plan(true), restored = plan(false);
+  TDatabase(folder / "Service.db") // as a restore leaves what nobody has confirmed
+      .Prepare("UPDATE sessions SET stage = 7, isLate = 1, asked = ? WHERE id = ?")
+      .Run(now, restored);
+  ASSERT_TRUE(sessions.AskAsLate(planned, tomorrow));
+  EXPECT_FALSE(sessions.TakeNext(now, 0));
+  EXPECT_EQ(sessions.Find(planned)->Stage, SessionStage::Confirmed);
+  EXPECT_EQ(sessions.Find(restored)->Stage, SessionStage::Asking);
+}
+
 TEST(Company, AKeyThatAPowerFailureDamagedComesFromTheBackup) {
   const TTemporaryFolder folder, backups;
   const std::string data = folder.Path(), backup = backups / "service.zip";
