@@ -81,6 +81,8 @@ std::string TRecipientPages::Question(const TPageVisitor &visitor, std::string_v
   if (confirmation == Confirmation::ByPage) button += fmt::format("<script>{}</script>\n", PageScript);
   if (confirmation == Confirmation::Again)
     return Page(visitor, "qsWebPage_Again", texts_.Html(visitor.Language, "qsWebPage_AgainText"), button);
+  if (confirmation == Confirmation::ByPage)
+    return Page(visitor, "qsWebPage_Unsubscribe", WithAddress(visitor, "qsWebPage_MovingText"), button);
   return Page(visitor, "qsWebPage_Question", WithAddress(visitor, "qsWebPage_QuestionText"), button);
 }
 
