@@ -76,7 +76,7 @@ struct TDeliverer::TPass {
     std::vector<int64_t> skipped = {}; // who needn't be tried now
   };
   std::map<std::string, TLimit> limited = {}; // domains
-  std::set<std::string> reached = {};         // two of them, to know that there are others
+  std::set<std::string> answering = {};       // two that take messages, or refuse some people for themselves
   bool hasBegun = false, isStopped = false, isHeld = false, hasProblem = !session.Problem.empty();
   struct TRefusal {
     int64_t number;
@@ -84,6 +84,9 @@ struct TDeliverer::TPass {
     bool isAboutAll;
   };
   std::vector<TRefusal> refusals = {}; // since somebody was reached
+  void NoteAnswer(const std::string &address) {
+    if (answering.size() < 2) answering.insert(EmailDomain(address));
+  }
   TBuiltMessage built = {};
 };
 
@@ -308,13 +311,13 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   return left > 0 ? Outcome::Later : Outcome::Done;
 }
 
-/// Who was skipped comes behind those who wait for something else, unless nobody else was reached: then it may be about those
-/// who were tried. Returns where the next pass begins: anywhere among them, so that no three hold up the others for good.
+/// Who was skipped doesn't come before those of other providers again. When there are none, it may be about those who were
+/// tried, and he does. Returns where the next pass begins: anywhere among them, so that no three hold up the others for good.
 int64_t TDeliverer::PutBehind(TPass &pass) {
   std::vector<int64_t> all;
   for (const auto &[domain, limit] : pass.limited) {
     all.insert(all.end(), limit.skipped.begin(), limit.skipped.end());
-    if (std::ranges::all_of(pass.reached, [&](const std::string &other) { return other == domain; })) continue;
+    if (std::ranges::all_of(pass.answering, [&](const std::string &other) { return other == domain; })) continue;
     for (const int64_t number : limit.skipped) pass.record.Set(number, Delivery::Tried);
   }
   return all.empty() ? 0 : all[std::random_device()() % all.size()];
@@ -382,7 +385,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     ++pass.delivered;
     pass.failures = pass.limits = 0;
     pass.limited.erase(EmailDomain(delivery.Address));
-    if (pass.reached.size() < 2) pass.reached.insert(EmailDomain(delivery.Address));
+    pass.NoteAnswer(delivery.Address);
     busy_.Note(std::time(nullptr));
     if (std::exchange(pass.hasProblem, false)) store_.SetProblem(pass.session.Id, "");
     return TakeRefusals(pass);
@@ -408,6 +411,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     return;
   }
   pass.failures = pass.limits = 0;
+  pass.NoteAnswer(delivery.Address);
   if (delivery.State == DeliveryState::Refused || since > longestTry)
     pass.refusals.push_back({number, delivery.Address, reply, isAboutAll});
   else problem_ = reply; // nobody waits for the others

@@ -608,6 +608,21 @@ TEST_F(Platform, NobodyWaitsForAProviderThatTakesNoMore) {
   EXPECT_THAT(mails.Reached(), SizeIs(7)) << "in the first minute";
 }
 
+TEST_F(Platform, WhoIsPutOffDoesntWaitForAllWhoseProviderRefuses) {
+  std::atomic<int> tries = 0;
+  mails.OnRecipient = [&](const std::string &address) {
+    if (address.ends_with("@strict.example")) return "554 5.7.1 message refused as spam";
+    return ++tries == 1 ? "451 4.2.0 greylisted" : "";
+  };
+  std::string list = "Email\tName\r\na@x.example\tA\r\n";
+  for (int i = 0; i < 60; ++i) list += "a" + std::to_string(i) + "@strict.example\tA\r\n";
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 61), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 100 && mails.Reached().empty(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
+}
+
 /// Three whose messages it dislikes say nothing of the others there.
 TEST_F(Platform, WhoWasSkippedWithHisProviderIsTriedLater) {
   mails.OnRecipient = [](const std::string &address) {
