@@ -23,7 +23,7 @@ namespace {
 constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
 constexpr int64_t longestLimit = 7 * longestTry;  // the same for what is said of all: a mailbox may be meant after all
 constexpr int64_t countedEach = 100;              // messages
-constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
+constexpr std::chrono::seconds betweenLooks{5};   // for people who have unsubscribed on pages of senders
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload or a restored session waits for an answer
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
 constexpr int mostLimits = 20; // the same for answers that may be of the providers that mailboxes are at
@@ -92,7 +92,7 @@ struct TDeliverer::TPass {
 
 TDeliverer::TDeliverer(TSessionStore &store, std::string data, const TPublicAddress &address,
                        const TSmtpSetup &mailServer, int retrySeconds)
-    : store_(store), data_(std::move(data)), address_(address), mailServer_(mailServer), retrySeconds_(retrySeconds),
+    : store_(store), data_(std::move(data)), address_(address), mailServer_(mailServer), retryTime_(retrySeconds),
       thread_([this] { Run(); }) {}
 
 TDeliverer::~TDeliverer() {
@@ -145,14 +145,14 @@ bool TDeliverer::SendNext(int64_t &behind) {
   if (!session) return false;
   behind = session->Number;
   const auto retry = retries_.find(session->Id);
-  const bool isPutOff = retry != retries_.end() && retry->second > now;
+  const bool isPutOff = retry != retries_.end() && retry->second > TTicks::now();
   if (isPutOff && AreOthersLeft(*session)) return true;
   if (session->Stage == SessionStage::Confirmed && busy_.IsLate(*session, now)) {
     store_.AskAsLate(session->Id, now);
     return true;
   }
   if (session->Waits(store_.Life()) || MayHaveMissedNoes(*session)) return true;
-  retries_[session->Id] = now + retrySeconds_; // unless it ends well
+  retries_[session->Id] = TTicks::now() + retryTime_; // unless it ends well
   problem_.clear();
   Outcome outcome = Outcome::Later;
   try {
@@ -163,7 +163,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
   }
   if (outcome == Outcome::Later) {
     if (!problem_.empty()) store_.SetProblem(session->Id, problem_);
-    retries_[session->Id] = std::time(nullptr) + retrySeconds_;
+    retries_[session->Id] = TTicks::now() + retryTime_;
     return true;
   }
   retries_.erase(session->Id);
@@ -205,10 +205,9 @@ bool TDeliverer::AreOthersLeft(const TSessionRow &session) {
 
 /// Its time came while the service was away, or just after. The programs tell every 20 seconds whom their people have blocked.
 bool TDeliverer::MayHaveMissedNoes(const TSessionRow &session) const {
-  constexpr int64_t enough = 45; // seconds
-  const auto wait = std::chrono::seconds(std::min<int64_t>(enough, retrySeconds_));
-  return session.Created < started_ &&
-         std::chrono::steady_clock::now() < begun_ + wait; // clocks are set right after a start
+  constexpr std::chrono::seconds enough{45};
+  const auto wait = std::min(enough, retryTime_);
+  return session.Created < started_ && TTicks::now() < begun_ + wait; // clocks are set right after a start
 }
 
 void TDeliverer::DeleteForgotten(int64_t now) {
@@ -261,7 +260,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   } const inUse{*this};
   client_ = &pass.client;
   const auto count = [&] { store_.SetCounts(session.Id, pass.delivered, pass.bounced); };
-  int64_t nextLook = 0; // for those who unsubscribe meanwhile
+  TTicks::time_point nextLook; // for those who unsubscribe meanwhile
   int64_t &tried = tried_[session.Id];
   const Delivery turn = pass.record.Count(Delivery::Waiting) > 0 ? Delivery::Waiting : Delivery::Tried;
   const auto sendTo = [&](int64_t from, int64_t to) {
@@ -270,9 +269,9 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
       const std::string_view line = NextLine(lines);
       if (number < from || pass.record.Get(number) != turn) continue;
       tried = number + 1;
-      if (const int64_t now = std::time(nullptr); now >= nextLook) {
+      if (const auto now = TTicks::now(); now >= nextLook) {
         store_.TakeUnsubscriptions();
-        nextLook = now + secondsBetweenLooks;
+        nextLook = now + betweenLooks;
         pass.isHeld = !MayGoOn(session.Id);
       }
       if (pass.isHeld) return;

@@ -54,10 +54,11 @@ private:
   const std::string data_;
   const TPublicAddress &address_;
   const TSmtpSetup mailServer_;
-  const int retrySeconds_;
+  using TTicks = std::chrono::steady_clock; // a clock that is put right holds nobody up
+  const std::chrono::seconds retryTime_;
   const int64_t started_ = std::time(nullptr);
-  const std::chrono::steady_clock::time_point begun_ = std::chrono::steady_clock::now();
-  std::map<std::string, int64_t> retries_; // sessions that wait, and until when
+  const TTicks::time_point begun_ = TTicks::now();
+  std::map<std::string, TTicks::time_point> retries_; // sessions that wait, and until when
   /// Where a pass has ended, since the server refused several people in a row: the next one begins behind them. Perhaps it
   /// refuses their messages alone. Nobody is tried again before everybody was tried.
   std::map<std::string, int64_t> tried_;
