@@ -53,11 +53,17 @@ void TCampaign::ClearHtml() {
   Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });
 }
 
+/// An archive names the people of every letter, followed or not.
+static bool WasFollowedElsewhere(const std::string &folder) {
+  return FileExists(folder + CampaignFile::LetterPeople) &&
+         !TIni::FromFile(folder + CampaignFile::SentElsewhere).ReadString("Tracking", "IDCMP").empty();
+}
+
 bool TCampaign::HasResults() const {
+  if (!IsOpen()) return false;
+  if (!Preferences.Tracking.Id.empty()) return true;
   const std::string folder = ResultsFolder();
-  return IsOpen() &&
-         (!Preferences.Tracking.Id.empty() || (!folder.empty() && (FileExists(folder + CampaignFile::TrackingResults) ||
-                                                                   FileExists(folder + CampaignFile::LetterPeople))));
+  return !folder.empty() && (FileExists(folder + CampaignFile::TrackingResults) || WasFollowedElsewhere(folder));
 }
 
 std::string TCampaign::ResultsFolder() const {

@@ -18,6 +18,8 @@
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListFiles.h"
+#include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/Rowlists.h"
@@ -51,11 +53,18 @@
 
 namespace {
 
+/// Empty when this computer lacks the list.
+std::string PathOfList(const std::string &blacklistsFolder, const std::string &name) {
+  if (!IsBlacklistName(name)) return "";
+  const std::string path = FindWhateverCase(blacklistsFolder + name); // a campaign may come from another system
+  return FileExists(path) ? path : OriginalOfCopy(path);
+}
+
 /// The blacklists that the campaign minds, as TBlacklistPool ticks them.
 std::vector<std::string> ListsOf(const std::string &campaignFolder, const std::string &blacklistsFolder) {
   std::vector<std::string> paths;
   for (const std::string &name : UnsubscribeRulesOf(campaignFolder).Blacklists)
-    if (IsBlacklistName(name) && FileExists(blacklistsFolder + name)) paths.push_back(blacklistsFolder + name);
+    if (std::string path = PathOfList(blacklistsFolder, name); !path.empty()) paths.push_back(std::move(path));
   for (const auto &[kind, name] :
        {std::pair(ListKind::Emails, ListName::DefaultEmails), {ListKind::Domains, ListName::DefaultDomains}})
     if (std::ranges::find(paths, kind, KindOfList) == paths.end()) paths.push_back(blacklistsFolder + name);
@@ -84,13 +93,20 @@ std::vector<std::string> RecipientsOf(const std::string &campaignFolder) {
 }
 
 /// Who stands on them is in what the archive tells, and nobody here has ever had them.
-void ForgetMissingLists(const std::string &campaignFolder, const std::string &blacklistsFolder) {
-  if (!DirectoryExists(blacklistsFolder) || !FileExists(campaignFolder + CampaignFile::SentElsewhere)) return;
+void ForgetMissingLists(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask) {
+  const bool areListsThere = FileExists(blacklistsFolder + ListName::DefaultEmails);
+  if (!areListsThere || !FileExists(campaignFolder + CampaignFile::SentElsewhere)) return;
   TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  for (const auto &[key, name] : settings.Values("Blacklists"))
-    if (!FileExists(blacklistsFolder + DecodeStored(name, CodePageOfFiles(campaignFolder))))
+  std::string missing;
+  for (const auto &[key, stored] : settings.Values("Blacklists"))
+    if (const std::string name = DecodeStored(stored, CodePageOfFiles(campaignFolder));
+        PathOfList(blacklistsFolder, name).empty()) {
       settings.EraseKey("Blacklists", key);
+      missing += "\r\n" + NameOfList(name);
+    }
+  if (missing.empty()) return;
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);
+  ask.Tell(LocFormat("qsArchiveListsMissing", missing));
 }
 
 bool SaysNo(const TRowlists &lists, const std::string &address) {
@@ -596,15 +612,24 @@ void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFol
                       UnsubscribeRulesOf(campaignFolder).Blacklists, RecipientsOf(campaignFolder));
 }
 
+void MindListsToo(const TSession &session, const std::string &campaignFolder, std::vector<std::string> lists) {
+  const bool isGiven = TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadBool("Others", "SenderGiven");
+  for (const std::string &name : UnsubscribeRulesOf(campaignFolder).Blacklists) {
+    const std::string path = PathOfList(session.Folders.Blacklists, name),
+                      here = path.empty() ? name : FileNameOf(path);
+    const auto isHere = [&](const std::string &other) { return EqualNoCase(other, here); };
+    if ((isGiven && IsUsualList(here)) || std::ranges::any_of(lists, isHere)) continue;
+    const ListKind kind = KindOfList(here);
+    if (std::ranges::find(lists, kind, KindOfList) == lists.end()) // who names none of a kind minds the usual one
+      lists.emplace_back(kind == ListKind::Domains ? ListName::DefaultDomains : ListName::DefaultEmails);
+    lists.push_back(here);
+  }
+  MindLists(campaignFolder, lists, session.Ask);
+}
+
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {
   const auto own = TSenders(session).Find(SenderOfCampaign(campaignFolder));
-  if (!own || own->Blacklists.empty()) return;
-  std::vector<std::string> lists = own->Blacklists;
-  const bool isGiven = TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadBool("Others", "SenderGiven");
-  for (const std::string &name : isGiven ? std::vector<std::string>() : UnsubscribeRulesOf(campaignFolder).Blacklists)
-    if (std::ranges::none_of(lists, [&](const std::string &list) { return EqualNoCase(list, name); }))
-      lists.push_back(name); // chosen here, perhaps on another computer
-  MindLists(campaignFolder, lists, session.Ask);
+  if (own && !own->Blacklists.empty()) MindListsToo(session, campaignFolder, own->Blacklists);
 }
 
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {
@@ -618,7 +643,7 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
   if (!FileExists(file)) return;
   try {
     const std::string text = ReadFile(file), own = isOwn ? OwnBlockedElsewhere(text) : "";
-    if (!isOwn) ForgetMissingLists(campaignFolder, blacklistsFolder);
+    if (!isOwn) ForgetMissingLists(campaignFolder, blacklistsFolder, ask);
     const std::vector<std::string> present = RecipientsOf(campaignFolder);
     std::vector<std::string> people = BlockedElsewhere(present, text);
     const auto lists = Read(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));

@@ -47,8 +47,9 @@ TMindedPeople MindedBy(const std::string &campaignFolder);
 void NoteMinded(const std::string &campaignFolder);
 /// `folder`: what came back, as it was in its archive. Another program has given it a record of its own.
 std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder);
-/// One that comes from elsewhere knows the lists of whoever made it: an agency has one for each of its customers. What this
-/// company has made itself keeps those, too.
+/// A campaign that came in minds these, and those that it names itself. In one that others have made, the usual ones are theirs.
+void MindListsToo(const TSession &session, const std::string &campaignFolder, std::vector<std::string> lists);
+/// One that comes from elsewhere knows the lists of whoever made it: an agency has one for each of its customers.
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder);
 void MindLists(const std::string &campaignFolder, const std::vector<std::string> &lists, TAsk &ask);
 /// And those that have come for its sender since it was saved.

@@ -257,10 +257,8 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, const TSenders:
   if (FileExists(what.Folder + CampaignFile::TextsForSome))
     what.Told[CampaignFile::TextsForSome] = shown.Items.empty() ? "" : ReferencesFileContent(shown);
   what.LeftOut = SettingsOfOthers(what.Folder, places.Blacklists, ownerOf);
-  if (!isOfOthers) {
-    NoteGone(what.Folder, places.ApplicationData);
-    NoteMinded(what.Folder);
-  }
+  if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
+  if (isKnown) NoteMinded(what.Folder);
   const TRecordPlaces record = RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData);
   try {
     ArchiveCampaign(what, &progress);
@@ -566,7 +564,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   }
   if (wasOpen) w_.Campaigns.ForgetOpen();
   const bool isOwn = IsKnownArchive(archive, target, w_.Folders.ApplicationData()) == true;
-  if (minded) MindLists(target, minded->Lists, w_.Ask); // first: whom the person blocks gets into them
+  if (minded) MindListsToo(w_, target, minded->Lists); // first: whom the person blocks gets into them
   else if (!isOwn) MindListsOfSender(w_, target);
   AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask, isOwn);
   if (minded) KeepMinded(target, *minded, w_.Ask);

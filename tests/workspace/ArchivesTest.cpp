@@ -1,5 +1,6 @@
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/AnotherMessage.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
 #include "campaign/FirstSending.h"
@@ -217,6 +218,70 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   EXPECT_EQ(Campaign().Folder, Folder("Spring (2)"));
   EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
   EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
+}
+
+/// Somebody has said no by each of them.
+TEST_F(Archives, LoseNoTickedListWithoutAWord) {
+  const std::string &lists = workspace->Folders.Blacklists;
+  for (const char *name : {"Beta.dbe", "Since.dbe", "Gone.dbe"}) AddToBlacklist(lists + name, {"a@x.example"});
+  const auto mind = [&](const std::vector<std::string> &names) {
+    Campaign().ChangePreferences([&](TCampaignPreferences &own) { own.Blacklists = names; });
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  };
+  MakeCampaign("Spring", "archived");
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  mind({"beta.dbe", "Gone.dbe"});
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  const std::string given = disk / "Downloads/Spring.tvz";
+  ForcePath(FolderOf(given));
+  CopyFile(Archive("Spring"), given);
+  DeleteFile(lists + "Gone.dbe");
+
+  MakeCampaign("Spring", "since");
+  mind({"Since.dbe"});
+  ask.AnswerChoice(1); // replaces it
+  ask.Asked.clear();
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Since.dbe", "Beta.dbe", "Gone.dbe"));
+
+  // The same on a computer that has never had the campaign, but knows its sender.
+  mind({"Since.dbe"});
+  TSenders(*workspace).Note(Campaign());
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Other")));
+  for (const std::string &known :
+       {Folder(RecordsFolder), Folder("Spring"), workspace->Folders.ApplicationData() + "Sent/"})
+    DelTree(known);
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // who has it already doesn't get it again
+  ask.Asked.clear();
+  ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Since.dbe", "Beta.dbe"));
+  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("Gone")));
+}
+
+TEST_F(Archives, OfALetterThatWasNotFollowedHaveNoResults) {
+  for (const bool isFollowed : {false, true}) {
+    const std::string name = isFollowed ? "Followed" : "Spring";
+    MakeCampaign(name, name);
+    Campaign().ChangePreferences([&](TCampaignPreferences &own) {
+      own.Tracking.Id = isFollowed ? "news" : "";
+      SetFirstSending(own, TDateTime::Now());
+    });
+    TSendRecord(Campaign().RecordPlaces(), isFollowed ? "news" : "-")
+        .Write(std::vector{KeyOfAddress("a@x.example", Campaign().Recipients)}, MessageFate::Arrived);
+    Campaign().Record->Read();
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+    EXPECT_EQ(HasResultsOfPeople(Campaign()), isFollowed);
+    MakeCampaign("Beside " + name, "other");
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(ArchiveInLot({name}));
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(Campaigns().LoadCampaign(Archive(name)));
+    EXPECT_EQ(Campaign().ReachedCount(), 1);
+    EXPECT_EQ(HasResultsOfPeople(Campaign()), isFollowed);
+  }
 }
 
 TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {
