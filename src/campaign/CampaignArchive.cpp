@@ -10,6 +10,7 @@
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/QualityCache.h"
+#include "campaign/StoredText.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
@@ -24,6 +25,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <list>
 #include <unistd.h>
 
 namespace {
@@ -111,6 +113,13 @@ int CodePageOfNames(const std::vector<std::string> &names, const std::string &fo
   return best;
 }
 
+/// The message names its files in full, and so the home of who has made it. They are found by the end of their path.
+std::string WithoutPlace(const std::string &text, const std::string &folder) {
+  const std::string anywhere = "/" + LastFolder(folder) + "/";
+  const std::string inLists = EncodeStored(folder, CodePageOfFiles(folder));
+  return Replace(Replace(text, FileUrl(folder), FileUrl(anywhere)), inLists, anywhere);
+}
+
 } // namespace
 
 void TakeAway(const std::string &folder) {
@@ -162,6 +171,13 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
       settings = ini.Text();
       entry = {.name = entry.name, .content = settings};
       break;
+    }
+  std::list<std::string> texts;
+  for (TArchiveEntry &entry : entries)
+    if (entry.name == CampaignFile::Html || entry.name == CampaignFile::Included ||
+        entry.name == CampaignFile::TextsForSome) {
+      const std::string text = entry.file.empty() ? std::string(entry.content) : ReadFile(entry.file);
+      entry = {.name = entry.name, .content = texts.emplace_back(WithoutPlace(text, folder))};
     }
   MakeLastFolder(FolderOf(what.Archive)); // with all above it, it would lie hidden as soon as its disk is back
   TFormerArchive former(what.Archive);

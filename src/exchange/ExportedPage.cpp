@@ -15,9 +15,8 @@ public:
   TExport(const TMessageContent &content, const std::string &folder) : content_(content), folder_(folder) {}
 
   TPageFiles Run() {
-    const std::string html = THTMLPARSER::Rewrite(content_.GetSource(), [this](THTMLITEM &item) {
+    const std::string html = THTMLPARSER::Rewrite(PageWithoutNotes(content_.GetSource()), [this](THTMLITEM &item) {
       if (item.Opens(HtmlTag::META)) namesCharset_ |= PosFromNoCase("charset=", item.Source) != std::string_view::npos;
-      if (IsNote(item)) return item.Replace("");
       ChangeAddresses(item, [this](std::string_view address, AddressPlace place) { return Address(address, place); });
     });
     const std::string &charset = content_.GetProjectCharset();

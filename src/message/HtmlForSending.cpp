@@ -116,14 +116,14 @@ public:
       : campaign_(campaign), embedded_(embedded) {}
 
   std::string Rewrite() {
-    std::string html = THTMLPARSER::Rewrite(campaign_.Html, [this](THTMLITEM &item) { Item(item); });
+    std::string html = THTMLPARSER::Rewrite(PageWithoutNotes(campaign_.Html), [this](THTMLITEM &item) { Item(item); });
     if (!ended_) html += EndOfBody() + "</HTML>";
     return html;
   }
 
 private:
   void Item(THTMLITEM &item) {
-    if (item.Tag == HtmlTag::SBVAR || IsNote(item)) return item.Replace("");
+    if (item.Tag == HtmlTag::SBVAR) return item.Replace("");
     column_.Look(item);
     if (item.Tag == HtmlTag::TITLE) isTitle_ = item.Kind == HtmlItemKind::OpeningTag;
     if (isTitle_ && item.Kind == HtmlItemKind::Text) // one that never ends holds the whole page

@@ -66,16 +66,65 @@ TLocalAddress FindLocalAddress(std::string_view html) {
   return found;
 }
 
-bool IsNote(const THTMLITEM &item) {
-  if (item.Opens(HtmlTag::META)) {
-    // Design shows none of them: they may be left of the letter from which this one was made.
-    const std::string_view name = item.StringbyName("name"), property = item.StringbyName("property");
-    return BeginsNoCase(name, "twitter:") || BeginsNoCase(property, "og:") ||
-           std::ranges::any_of(std::array{"author", "changedby", "created", "changed", "generator", "description",
-                                          "keywords", "copyright"},
-                               [&](const char *note) { return EqualNoCase(name, note); });
+/// Whether mail programs and browsers heed what a page says of itself under that name.
+static bool IsHeeded(std::string_view name) {
+  return std::ranges::any_of(std::array{"viewport", "color-scheme", "supported-color-schemes", "format-detection",
+                                        "theme-color", "robots", "googlebot", "google", "referrer",
+                                        "x-apple-disable-message-reformatting"},
+                             [&](const char *heeded) { return EqualNoCase(name, heeded); });
+}
+
+static bool IsNote(const THTMLITEM &item) {
+  if (item.Opens(
+          HtmlTag::META)) { // Design shows none of them: they may be left of the letter from which this one was made
+    const std::string_view name = TrimView(item.StringbyName("name"));
+    return !item.StringbyName("property").empty() || (!name.empty() && !IsHeeded(name));
   }
-  const std::string_view text = item.Source;
-  return item.Kind == HtmlItemKind::Comment && text.starts_with("<!--") && text != "<!-->" &&
-         PosFromNoCase("[if", text) == text.npos && PosFromNoCase("[endif]", text) == text.npos;
+  if (item.Kind != HtmlItemKind::Comment || !item.Source.starts_with("<!--") || item.Source == "<!-->") return false;
+  const std::string_view text = TrimView(item.Source.substr(4));
+  return !BeginsNoCase(text, "[if") && !BeginsNoCase(text, "[endif]") && !BeginsNoCase(text, "<![endif]");
+}
+
+/// The words of its remarks go. Their marks may stand between two values.
+static std::string StyleWithoutNotes(std::string_view style) {
+  std::string kept;
+  for (size_t at = 0; at < style.size();) {
+    size_t end = at + 1;
+    if (style.substr(at).starts_with("/*")) {
+      kept += "/**/";
+      end = style.find("*/", at + 2);
+      at = end == style.npos ? style.size() : end + 2;
+      continue;
+    }
+    if (style[at] == '"' || style[at] == '\'') {
+      while (end < style.size() && style[end] != style[at] && style[end] != '\n') end += style[end] == '\\' ? 2 : 1;
+      ++end;
+    } else if (BeginsNoCase(style.substr(at), "url(")) {
+      end = style.find(')', at);
+    }
+    end = std::min(end, style.size());
+    kept += style.substr(at, end - at);
+    at = end;
+  }
+  return kept;
+}
+
+/// Office writes them into what Outlook reads.
+static std::string WithoutProperties(std::string text) {
+  for (const std::string_view name : {"o:DocumentProperties>", "o:CustomDocumentProperties>"})
+    for (size_t from; (from = PosFromNoCase("<" + std::string(name), text)) != text.npos;) {
+      const std::string last = "</" + std::string(name);
+      const size_t end = PosFromNoCase(last, text, from);
+      if (end == text.npos) break;
+      text.erase(from, end + last.size() - from);
+    }
+  return text;
+}
+
+std::string PageWithoutNotes(std::string_view html) {
+  return THTMLPARSER::Rewrite(html, [](THTMLITEM &item) {
+    if (IsNote(item)) item.Replace("");
+    else if (item.Kind == HtmlItemKind::StyleText) item.Replace(StyleWithoutNotes(item.Source));
+    else if (item.Kind == HtmlItemKind::Comment) item.Replace(WithoutProperties(std::string(item.Source)));
+  });
 }

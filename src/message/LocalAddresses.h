@@ -1,6 +1,5 @@
 // Addresses of files of this machine that are still in a message when it is ready to leave.
 #pragma once
-#include "message/HtmlParser.h"
 #include <string>
 #include <string_view>
 
@@ -13,6 +12,6 @@ struct TLocalAddress {
 TLocalAddress FindLocalAddress(std::string_view html);
 TLocalAddress FindLocalAddressInText(std::string_view text);
 
-/// What only the source shows, as remarks of colleagues, who has written the page and from where it was saved. It stays here.
-/// Comments that Outlook reads are none.
-bool IsNote(const THTMLITEM &item);
+/// The page without what only its source shows, as remarks of colleagues, who has written it and from where it was saved. That
+/// stays here. Comments that Outlook reads leave.
+std::string PageWithoutNotes(std::string_view html);

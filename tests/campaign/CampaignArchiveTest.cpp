@@ -2,10 +2,13 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
+#include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/QualityCache.h"
 #include "shared/FileTrees.h"
+#include "shared/Ini.h"
+#include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
 #include <csignal>
@@ -105,6 +108,32 @@ TEST_F(CampaignArchive, TellsNobodyWhereItsPageAndListLayAndWhoTests) {
     ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true});
     EXPECT_EQ(ReadFromArchive(archive, CampaignFile::Preferences), "[Others]\r\nVersion=3\r\n");
   }
+}
+
+TEST_F(CampaignArchive, TellsNobodyWhereItLay) {
+  const std::string own = disk / "Pérez & Co/Spring/", picture = own + "Html/Included/a b.png",
+                    offer = own + "Attached/offer.pdf";
+  MakeCampaign(own, "a");
+  for (const std::string &file : {picture, offer}) WriteFile(file, "x");
+  TCampaignDocument document;
+  document.Content.CampaignFolder = own;
+  document.Content.SetSource("<img src='" + FileUrl(picture) + "'>");
+  document.Content.Change([&](TMessageRecords &message) { message.Attachments = {offer}; });
+  WriteFile(own + CampaignFile::Html, document.Content.GetSource());
+  TIni included;
+  document.Content.SaveIncludedIni(included);
+  included.SaveTo(own + CampaignFile::Included);
+  ArchiveCampaign({.Folder = own, .Archive = archive});
+  for (const char *file : {CampaignFile::Html, CampaignFile::Included}) {
+    const std::string text = ReadFromArchive(archive, file);
+    EXPECT_NE(text.find("/Spring/Html/Included/a%20b.png"), text.npos) << text;
+    EXPECT_EQ(text.find("rez"), text.npos) << text;
+  }
+
+  TUnpackedCampaign(archive, campaigns).MoveTo(campaigns + "Other/");
+  document.Load(campaigns + "Other/");
+  EXPECT_NE(document.Content.GetSource().find(FileUrl(campaigns + "Other/Html/Included/a b.png")), std::string::npos);
+  EXPECT_EQ(document.Content.Attachments, std::vector{campaigns + "Other/Attached/offer.pdf"});
 }
 
 TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {

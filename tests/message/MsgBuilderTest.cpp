@@ -298,6 +298,22 @@ TEST(MsgBuilder, NoAddressOfThisMachineLeaves) {
   TMsgBuilder{campaign};
 }
 
+TEST(MsgBuilder, RemarksInThePageStayHere) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  const std::string heeded = "<meta name=viewport content='width=device-width'><!--[if mso]><b>1</b><![endif]-->"
+                             "<!--[if !mso]><!--><i>2</i><!--<![endif]-->",
+                    style = "a{margin:0/**/auto;background:url(http://x.fr/*/a.png)}b:after{content:'/*\\'*/'}";
+  campaign.Html = "<meta name=Company content=SECRET><meta property='og:title' content=SECRET>" + heeded +
+                  "<!-- ask him [if he pays] SECRET --><style>/* SECRET */" + Replace(style, "/**/", "/* SECRET */") +
+                  "/* SECRET</style><!--[if gte mso 9]><xml><o:DocumentProperties><o:Author>SECRET</o:Author>"
+                  "</o:DocumentProperties><o:AllowPNG/></xml><![endif]-->";
+  const std::string message = Build(campaign, Zoe);
+  EXPECT_THAT(message, Not(HasSubstr("SECRET")));
+  EXPECT_THAT(message, HasSubstr(heeded + "<style>/**/" + style + "/**/</style>"));
+  EXPECT_THAT(message, HasSubstr("<!--[if gte mso 9]><xml><o:AllowPNG/></xml><![endif]-->"));
+}
+
 TEST(MsgBuilder, PicturesOfContentsTravelToThoseWhoReadThem) {
   auto campaign = Campaign();
   campaign.Purpose = BuildPurpose::Send;
