@@ -117,6 +117,44 @@ std::string PngWithoutNotes(std::string_view file) {
   return kept;
 }
 
+std::string WebpWithoutNotes(std::string_view file) {
+  constexpr size_t header = 12, ofChunk = 8;
+  enum : char { SaysXmp = 4, SaysExif = 8 };
+  const auto littleEndian = [](size_t number) {
+    std::string bytes = BigEndian(number);
+    std::ranges::reverse(bytes);
+    return bytes;
+  };
+  const auto sizeAt = [&](size_t at) {
+    size_t size = 0;
+    for (size_t i = 4; i-- > 0;) size = size << 8 | ByteAt(file, at + i);
+    return size;
+  };
+  file = file.substr(0, std::max(header, sizeAt(4) + 8)); // a telephone may hang a film behind it
+  std::string kept(file.substr(0, header));
+  kept.reserve(file.size());
+  bool isTurned = false;
+  for (size_t at = header; at + ofChunk <= file.size();) {
+    const size_t size = sizeAt(at + 4);
+    const std::string_view chunk = file.substr(at, ofChunk + size + size % 2), name = chunk.substr(0, 4);
+    std::string_view exif = name == "EXIF" ? chunk.substr(ofChunk) : ""sv;
+    if (exif.starts_with(ExifName)) exif.remove_prefix(ExifName.size());
+    if (const std::string turned = OrientationOnly(exif); !turned.empty()) {
+      kept.append("EXIF").append(littleEndian(turned.size())) += turned;
+      isTurned = true;
+    } else if (name != "EXIF" && name != "XMP ") {
+      kept += chunk;
+    }
+    at += chunk.size();
+  }
+  constexpr size_t flags = header + ofChunk;
+  if (kept.size() > flags && kept.compare(header, 4, "VP8X") == 0) {
+    kept[flags] &= static_cast<char>(~(SaysXmp | SaysExif));
+    if (isTurned) kept[flags] |= SaysExif;
+  }
+  return kept.replace(4, 4, littleEndian(kept.size() - 8));
+}
+
 std::string GifWithoutNotes(std::string_view file) {
   enum Block : unsigned char { Picture = 0x2C, Extension = 0x21, PlainText = 0x01, Control = 0xF9, Program = 0xFF };
   const auto colours = [&](size_t flags) { // bytes of their table
@@ -150,5 +188,6 @@ std::string WithoutPhotoNotes(std::string_view file) {
   if (file.starts_with("\xFF\xD8\xFF"sv)) return JpegWithoutNotes(file);
   if (file.starts_with(PngStart)) return PngWithoutNotes(file);
   if (file.starts_with("GIF89a"sv)) return GifWithoutNotes(file);
+  if (file.starts_with("RIFF"sv) && file.substr(0, 12).ends_with("WEBP"sv)) return WebpWithoutNotes(file);
   return std::string(file);
 }

@@ -68,6 +68,17 @@ TEST(CampaignFiles, NorDoPicturesOfOtherFormats) {
   const std::string
       colours = "GIF89a\x01\0\x01\0\x80\0\0RGBrgb"s,
       film = "!\xFF\x0BNETSCAPE2.0\x03\x01\0\0\0!\xF9\x04\0\0\0\0\0,\0\0\0\0\x01\0\x01\0\0\x02\x02\x44\x01\0;"s;
+  const auto piece = [](const std::string &name, const std::string &content) {
+    return name + static_cast<char>(content.size()) + "\0\0\0"s + content + std::string(content.size() % 2, '\0');
+  };
+  const auto webp = [&](char flags, const std::string &pieces) {
+    const std::string all = "WEBP" + piece("VP8X", flags + "\0\0\0size"s) + piece("VP8 ", "odd") + pieces;
+    return "RIFF"s + static_cast<char>(all.size()) + "\0\0\0"s + all;
+  };
+  EXPECT_EQ(kept("a.webp", webp(0x1C, piece("EXIF", exif(1) + "Lyon") + piece("XMP ", "Lyon")) + "a film"),
+            webp(0x10, ""));
+  EXPECT_EQ(kept("turned.webp", webp(0x08, piece("EXIF", "Exif\0\0"s + exif(6) + "Lyon"))),
+            webp(0x08, piece("EXIF", exif(6))));
   EXPECT_EQ(kept("a.gif", colours + "!\xFE\x04Lyon\0!\xFF\x0BXMP DataXMP\x04Lyon\0"s + film), colours + film);
 }
 
