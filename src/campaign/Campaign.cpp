@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/FormerMessages.h"
+#include "shared/Ini.h"
 
 TCampaign::TCampaign() {
   connect(this, &TCampaign::FlushEdits, this, &TCampaign::EndCellEdits); // the first connection is served first

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "exchange/ObjectNames.h"
+#include "message/HtmlParser.h"
 #include "message/LocalAddresses.h"
 #include "shared/Charsets.h"
 #include "shared/StoredPaths.h"

@@ -2,6 +2,7 @@
 #include "base/Utf8.h"
 #include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
+#include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
 #include "message/LinkPlaces.h"

@@ -1,5 +1,6 @@
 #include "message/LocalAddresses.h"
 #include "base/Files.h"
+#include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"

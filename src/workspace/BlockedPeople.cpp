@@ -539,7 +539,9 @@ void NoteMinded(const std::string &campaignFolder) {
   const TMindedPeople minded = MindedBy(campaignFolder);
   std::string text;
   for (const std::string &list : minded.Lists) text += list + "\n";
-  WriteFile(FileOfMinded(FolderAbove(campaignFolder), RecordIdOf(campaignFolder)), text + "\n" + minded.Blocked);
+  const std::string file = FileOfMinded(FolderAbove(campaignFolder), RecordIdOf(campaignFolder));
+  ForcePath(FolderOf(file));
+  WriteFile(file, text + "\n" + minded.Blocked);
 }
 
 std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder) {

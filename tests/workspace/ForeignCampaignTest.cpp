@@ -11,6 +11,7 @@
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/ListChange.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -419,6 +420,24 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingAlsoWhenItHasBeenArchivedHere) {
   ask.Answer(Modal::Yes);
   ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), Folder("Gift"));
   EXPECT_EQ(ReadFile(file), BlockedElsewhereText({&bert, 1}));
+}
+
+/// The archive names no list of another customer.
+TEST_F(AForeignCampaignSays, NothingAgainstListsThatWereTickedHere) {
+  MakeCampaign();
+  const std::string lists = workspace->Folders.Blacklists, ofOther = "Hotel.dbe";
+  AddToBlacklist(lists + ofOther, {"anna@customer.example"});
+  KeepListsOfCompany(lists, "hotel.example", {ofOther});
+  Campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists.push_back(ofOther); });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ForgetForeignMessages(Folder("Gift")); // as when it came from somebody else
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes); // it was made here
+  ASSERT_TRUE(Campaigns().LoadCampaign(workspace->Folders.Archives + "Gift.tvz"));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, testing::Contains(ofOther));
 }
 
 /// An agency makes the campaign of one customer out of another's.
