@@ -615,12 +615,11 @@ void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFol
 }
 
 void MindListsToo(const TSession &session, const std::string &campaignFolder, std::vector<std::string> lists) {
-  const bool isGiven = TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadBool("Others", "SenderGiven");
   for (const std::string &name : UnsubscribeRulesOf(campaignFolder).Blacklists) {
     const std::string path = PathOfList(session.Folders.Blacklists, name),
                       here = path.empty() ? name : FileNameOf(path);
     const auto isHere = [&](const std::string &other) { return EqualNoCase(other, here); };
-    if ((isGiven && IsUsualList(here)) || std::ranges::any_of(lists, isHere)) continue;
+    if (IsUsualList(here) || std::ranges::any_of(lists, isHere)) continue;
     const ListKind kind = KindOfList(here);
     if (std::ranges::find(lists, kind, KindOfList) == lists.end()) // who names none of a kind minds the usual one
       lists.emplace_back(kind == ListKind::Domains ? ListName::DefaultDomains : ListName::DefaultEmails);
@@ -631,7 +630,12 @@ void MindListsToo(const TSession &session, const std::string &campaignFolder, st
 
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {
   const auto own = TSenders(session).Find(SenderOfCampaign(campaignFolder));
-  if (own && !own->Blacklists.empty()) MindListsToo(session, campaignFolder, own->Blacklists);
+  if (!own || own->Blacklists.empty()) return;
+  std::vector<std::string> lists = own->Blacklists;
+  if (!TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadBool("Others", "SenderGiven")) // made here
+    for (const std::string &name : UnsubscribeRulesOf(campaignFolder).Blacklists)
+      if (IsUsualList(name) && std::ranges::find(lists, name) == lists.end()) lists.push_back(name);
+  MindListsToo(session, campaignFolder, lists);
 }
 
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {

@@ -47,7 +47,7 @@ TMindedPeople MindedBy(const std::string &campaignFolder);
 void NoteMinded(const std::string &campaignFolder);
 /// `folder`: what came back, as it was in its archive. Another program has given it a record of its own.
 std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder);
-/// A campaign that came in minds these, and those that it names itself. In one that others have made, the usual ones are theirs.
+/// A campaign that came in minds these, and those that it names itself. Only the usual ones are other people's there.
 void MindListsToo(const TSession &session, const std::string &campaignFolder, std::vector<std::string> lists);
 /// One that comes from elsewhere knows the lists of whoever made it: an agency has one for each of its customers.
 void MindListsOfSender(const TSession &session, const std::string &campaignFolder);
