@@ -31,7 +31,8 @@ int TRowList::IndexOf(const TRow &row) const {
   if (!row) return -1;
   if (places_.empty()) {
     places_.assign(table_->lines_.size(), NoPlace);
-    for (size_t i = 0; i < ids_.size(); ++i) places_[ids_[i]] = static_cast<uint32_t>(i);
+    for (size_t i = 0; i < ids_.size(); ++i)
+      if (ids_[i] < places_.size()) places_[ids_[i]] = static_cast<uint32_t>(i); // the table may have fewer rows by now
   }
   return row.Id() < places_.size() && places_[row.Id()] != NoPlace ? static_cast<int>(places_[row.Id()]) : -1;
 }
@@ -54,7 +55,7 @@ void TRowList::AssignFlagged(const TRowList &other, RowFlag flag) {
   Clear();
   ids_.reserve(other.ids_.size());
   for (TRowId id : other.ids_)
-    if (flags[id] & mask) ids_.push_back(id);
+    if (id < flags.size() && flags[id] & mask) ids_.push_back(id);
 }
 
 void TRowList::Follow(const TRowList &other) {

@@ -86,6 +86,16 @@ TEST(Rows, AnotherTableTakesThePlace) {
   EXPECT_EQ(table->Get(0).GetField(0), "FR");
 }
 
+TEST(Rows, AListOutlivesTheRowsThatItNames) {
+  const auto table = Table("Nom\n" + std::string(100'000, '\n') + "last\n");
+  TRowList beside(*table), shown(*table);
+  beside.Assign(table->Rows());
+  *table = std::move(*Table("Nom\na\nb\n")); // a view hears of it a moment later
+  EXPECT_EQ(beside.IndexOf(table->Get(1)), 1);
+  shown.AssignFlagged(beside, RowFlag::Shown);
+  EXPECT_THAT(Column(shown), ElementsAre("a", "b"));
+}
+
 TEST(Rows, FieldsThatAWorkerHasChangedComeBack) {
   const auto table = Table("Nom\na\nb\nc\n");
   table->Get(1).SetFlag(RowFlag::Marked, true);
