@@ -696,8 +696,19 @@ void TCampaignDocument::NoteOriginals(const std::vector<std::string> &sent) {
 }
 
 void TCampaignDocument::ForgetOriginals() {
-  if (Preferences.SessionCount > 0)
-    NoteOriginals(Preferences.SentWords.empty() ? std::vector<std::string>() : TracesOfDraft());
+  if (Preferences.SessionCount == 0) return;
+  const std::vector<std::string> known = SentByOriginals(); // versions may have sent it before
+  std::vector<std::string> sent = Preferences.SentWords.empty() ? std::vector<std::string>() : TracesOfDraft();
+  for (const std::string &message : known)
+    if (std::ranges::find(sent, message) == sent.end()) sent.push_back(message);
+  NoteOriginals(sent);
+}
+
+void TCampaignDocument::ForgetFirstDraft() {
+  std::string &copied = Preferences.CopiedMessage;
+  const size_t end = copied.find(' ');
+  for (const std::string &trace : TracesOfWords(std::string_view(copied).substr(0, end), Id))
+    copied = Replace(copied, " " + trace, "");
 }
 
 void TCampaignDocument::FollowAgain() {

@@ -105,9 +105,11 @@ public:
   std::vector<std::string> OriginalsOfCopy(const std::string &last) const;
   /// To be called when all else is copied.
   void NoteOriginals(const std::vector<std::string> &sent);
-  /// Everybody is included again: what comes next is no draft of what was sent. Only versions of this campaign that are sent from
-  /// now on, too, may be the same message.
+  /// Everybody is included again: what comes next is no draft of what was sent. But copies and versions may have sent the same
+  /// message, or will.
   void ForgetOriginals();
+  /// What was sent as the first draft stands in a record that is left to other versions: it is no message of theirs.
+  void ForgetFirstDraft();
   /// The next letter is tracked again when only the last one had to leave without that.
   void FollowAgain();
   /// What sends and the online services have left in a copy of a campaign.

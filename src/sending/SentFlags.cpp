@@ -302,6 +302,7 @@ void TakeOwnRecord(TCampaign &campaign) {
   std::erase_if(letters, [own = tracking.Id + " " + tracking.FormerIds](const std::string &letter) {
     return letter.empty() || own.find(letter) == own.npos;
   });
+  campaign.ForgetFirstDraft();
   const std::string id = NewRecordId();
   WriteFile(campaign.Folder + CampaignFile::Id, id);
   campaign.Id = id;

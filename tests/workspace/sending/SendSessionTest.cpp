@@ -723,6 +723,39 @@ TEST_F(SendSession, OfTwoVersionsOfANewTextOneLeavesOutWhoHasTheOther) {
   }
 }
 
+/// A copy of the draft, then a version of the new text are sent first. Part of each has left from the original, too, when somebody
+/// corrects it and includes everybody again.
+TEST_F(SendSession, WhoHasATextFromElsewhereIsAskedAboutWhenEverybodyIsIncludedAgain) {
+  const auto sendTo = [this](int most) {
+    campaign().ChangePreferences([most](TCampaignPreferences &settings) { settings.MaxCount = most; });
+    ask.Asked.clear();
+    return Send();
+  };
+  MakeList(4);
+  for (const std::string text : {"Our summer sale begins on Monday. Garden chairs and parasols at half price!",
+                                 "The harvest is over: come and taste our apples, pears and new wine in the barn."}) {
+    Write(text);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    const std::string other = server.Mails().empty() ? "Copy" : "Mine";
+    ask.AnswerText(other);
+    ASSERT_TRUE(other == "Copy" ? workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())
+                                : workspace->Campaigns.SaveOwnVersion());
+    Write(text + " Ask Ben.");
+    if (other == "Mine") IncludeEverybody(*workspace);
+    ASSERT_EQ(sendTo(2), "OK") << testing::PrintToString(ask.Asked);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+    ask.Answer(Modal::Yes); // to the others only
+    ASSERT_EQ(sendTo(1), "OK") << testing::PrintToString(ask.Asked);
+    Write(text + " Bring your friends.");
+    IncludeEverybody(*workspace);
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(sendTo(0), "") << other;
+    EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr(Address(0)), HasSubstr(Address(1)), Not(HasSubstr(Address(2))),
+                                             HasSubstr("\t" + other))));
+  }
+}
+
 /// Last week's campaign leaves once more with another date, and two colleagues have changed that.
 TEST_F(SendSession, OfTwoVersionsOfACorrectedTextOneLeavesOutWhoHasTheOther) {
   const std::string sale = "Our summer sale begins on Friday. Garden chairs and parasols at half price!";
