@@ -24,6 +24,7 @@
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Services.h"
+#include "shared/Strings.h"
 #include "spelling/Spelling.h"
 #include "spelling/windows/SpellOptionsPage.h"
 #include "ui/DrawHintZone.h"
@@ -517,7 +518,19 @@ void TMainForm::HandOver(const std::vector<std::string> &parameters) {
   TakeHandOver();
 }
 
+/// Later it would take the place of the campaign whose end nobody has seen yet. Lists of other programs wait: they ask first.
+void TMainForm::RefuseWhileSending() {
+  const auto isSending = [this] { return workspace_.Flags.GetAppFlag(AppFlag::Sending); };
+  const auto opens = [](const std::vector<std::string> &parameters) { return !BeginsNoCase(parameters[0], "-Q"); };
+  if (isSending() && !QApplication::activeModalWidget() && std::erase_if(handOvers_, opens) > 0)
+    workspace_.Ask.Ask({.text = Loc("qsOpenDuringSend"),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .picture = Picture::Information,
+                        .isSettled = [isSending] { return !isSending(); }});
+}
+
 void TMainForm::TakeHandOver() {
+  RefuseWhileSending();
   if (handOvers_.empty()) return;
   if (QApplication::activeModalWidget() || !workspace_.Flags.ArePagesEnabled() ||
       workspace_.Flags.GetAppFlag(AppFlag::Blocking)) {

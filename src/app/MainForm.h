@@ -90,6 +90,7 @@ private:
   void UpdateAppCaption();
   void RenewGreetingChoices();
   void CampaignsFolderChanged(const std::string &oldFolder);
+  void RefuseWhileSending();
   void TakeHandOver();
   void ShowHelpOfPage();
   bool MayClose();

@@ -424,6 +424,19 @@ TEST_F(TMainFormTest, AListHandedOverBecomesACampaignOnceNoDialogIsOpen) {
   EXPECT_FALSE(program.Workspace.Campaign.IsDirty());
 }
 
+/// In the file manager, say, while a campaign waits for its time.
+TEST_F(TMainFormTest, ACampaignOpenedDuringASendDoesntTakeItsPlaceAtTheEnd) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  const std::string open = program.Workspace.Campaign.Folder, other = CampaignsOf(Home) + "Other/";
+  CopyTree(open, CampaignsOf(Home) + "Other");
+  program.Workspace.Flags.SetAppFlag(AppFlag::Sending, true);
+  person.Then([&](QWidget &) { program.Workspace.Flags.SetAppFlag(AppFlag::Sending, false); });
+  program.Window.HandOver({other});
+  EXPECT_FALSE(WaitUntil([&] { return program.Workspace.Campaign.Folder != open; }, 1000));
+}
+
 TEST_F(TMainFormTest, ARenamedHomeFolderChangesNothing) {
   TPerson person;
   person.Then(BeginANewOne);

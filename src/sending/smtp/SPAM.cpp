@@ -385,7 +385,7 @@ void TSPAM::OpenSession() {
       return TryToOpen();
     } catch (const EFinalRefusal &error) {
       if (stopping_ || TLineSocket::TClock::now() >= end) throw;
-      refusal = error.what();
+      refusal = std::string(error.what()) + "\r\n" + Loc("qsStopToMend"); // no page opens before
       place = error.Place;
     }
     CloseSession();

@@ -2464,7 +2464,7 @@ TEST_F(SendSession, APlannedSendTellsAtOnceWhatItsServerRefuses) {
     QTimer::singleShot(0, &workspace->Sending, &TSendSession::Abort);
   });
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), Loc("qsSendScheduledAborted"));
-  EXPECT_THAT(told, HasSubstr("Trying again in 60 seconds"));
+  EXPECT_THAT(told, AllOf(HasSubstr("Trying again in 60 seconds"), HasSubstr("click \"Stop\" first")));
   EXPECT_THAT(windows.Places, ElementsAre(SendPlace::SendProperties)) << "where the password is";
 }
 
