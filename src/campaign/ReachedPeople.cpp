@@ -416,12 +416,17 @@ void TReachedPeople::AddText(std::string_view text) {
 }
 
 std::vector<std::string> AddressesOf(const TDataList &list, std::span<const std::string> keys) {
-  const std::unordered_set<std::string_view> wanted(keys.begin(), keys.end());
-  std::set<std::string> addresses;
   const int md5 = KeyField(list), email = list.GetFieldByContent(ContentKind::Email);
-  if (!wanted.empty() && md5 >= 0)
-    for (const TRow row : RowsWhere(list.Rows(), [&](const TRow &row) { return wanted.contains(row.GetField(md5)); }))
-      addresses.emplace(row.GetField(email));
+  if (keys.empty() || md5 < 0) return {};
+  std::unordered_set<std::string_view> wanted, here;
+  const bool isShort = list.GetCount() < std::ssize(keys); // an earlier campaign may have reached a million others
+  if (isShort)
+    for (const TRow row : list.Rows()) here.insert(row.GetField(md5));
+  for (const std::string &key : keys)
+    if (!isShort || here.contains(key)) wanted.insert(key);
+  std::set<std::string> addresses;
+  for (const TRow row : RowsWhere(list.Rows(), [&](const TRow &row) { return wanted.contains(row.GetField(md5)); }))
+    addresses.emplace(row.GetField(email));
   return {addresses.begin(), addresses.end()};
 }
 

@@ -756,6 +756,26 @@ TEST_F(SendSession, WhoHasATextFromElsewhereIsAskedAboutWhenEverybodyIsIncludedA
   }
 }
 
+/// The same letter leaves each month with another date.
+TEST_F(SendSession, WhoWantedEverybodyToGetACopyIsntAskedAboutItsOriginalAgain) {
+  const std::string sale = "Our summer sale begins on %s. Garden chairs and parasols at half price!";
+  MakeList(3);
+  Write(Replace(sale, "%s", "Monday"));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::Yes); // once more
+  for (const char *day : {"Tuesday", "Friday", "Sunday"}) {
+    Write(Replace(sale, "%s", day));
+    ask.Asked.clear();
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked, SizeIs(day == std::string("Tuesday"))) << day;
+    IncludeEverybody(*workspace);
+  }
+  EXPECT_THAT(server.Reached(), SizeIs(12));
+}
+
 /// Last week's campaign leaves once more with another date, and two colleagues have changed that.
 TEST_F(SendSession, OfTwoVersionsOfACorrectedTextOneLeavesOutWhoHasTheOther) {
   const std::string sale = "Our summer sale begins on Friday. Garden chairs and parasols at half price!";
