@@ -31,13 +31,20 @@ std::vector<std::string_view> SectionsOf(std::string_view code) {
   return sections;
 }
 
-/// With halves going up, as people count: the nearest double of 1.005 lies below it. Numbers of 16 digits have none.
+/// Of the 15 digits that a spreadsheet knows of a number; whole ones stay whole. Halves go up, as people count: the nearest
+/// double of 1.005 lies below it.
 std::string Rounded(double value, int decimals) {
-  constexpr int mostDecimals = 80;
+  constexpr int mostDecimals = 80, digits = 15;
+  decimals = std::min(decimals, mostDecimals);
+  const double size = std::abs(value);
+  const int known = size > 0 ? std::clamp(digits - 1 - static_cast<int>(std::floor(std::log10(size))), 0, mostDecimals)
+                             : mostDecimals;
+  if (decimals < known) value *= 1 + 4e-16;
+  const int shown = std::min(decimals, known);
   char room[400];
-  if (std::abs(value) < 1e15) value *= 1 + 4e-16;
-  return {room,
-          std::to_chars(room, std::end(room), value, std::chars_format::fixed, std::min(decimals, mostDecimals)).ptr};
+  std::string text(room, std::to_chars(room, std::end(room), value, std::chars_format::fixed, shown).ptr);
+  if (shown < decimals) text.append(shown ? "" : ".").append(static_cast<size_t>(decimals - shown), '0');
+  return text;
 }
 
 /// What a "/" of a date stands for.
