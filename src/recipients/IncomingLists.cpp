@@ -472,6 +472,8 @@ int TIncomingLists::Complete(TImportedList imported) {
   const std::vector<std::string> *const kept =
       imported.Several.empty() ? nullptr : &filled[static_cast<size_t>(imported.OtherAddresses)];
   result += TextOfAddresses(imported, corrected, kept && !kept->empty() ? kept->front() : "");
+  if (const int marked = List().GetFlagCount(RowFlag::Marked) - former.GetFlagCount(RowFlag::Marked); marked > 0)
+    result += "||" + LocFormat("qsImportMarked", marked);
   std::vector<std::string> reached = AddressesOfMoved(List(), moved);
   std::ranges::move(ReachedBefore(List(), before), std::back_inserter(reached));
   std::vector<std::string> others; // who had the message there may still stand in the list

@@ -92,6 +92,8 @@ protected:
   /// Behind a wait window when this list or the campaign's is long.
   void RunLong(const char *caption, const TDataList &list, const std::function<void(TProgress *)> &work,
                bool canStop = true);
+  /// What became of rows that came in, or why there are none.
+  void TellImport(const std::string &text, int picture);
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
   /// Who stays out of the list is as it was when somebody takes the step back.
   TListHistory::TBeside LeftOut();
@@ -114,8 +116,6 @@ private:
   std::optional<std::vector<bool>> ChooseAgain(const std::vector<TNamesake> &people, const TDataList &list,
                                                bool isLikely);
   void TellMoved(const TImportedList &imported);
-  /// Says that nobody came in, or why.
-  void TellImport(const std::string &text, int picture);
   void Append(const TImportedList &imported, TColumnPairs &pairs);
   static void AppendTo(TDataList &list, TReachedPeople &reached, const TDataList &source, TColumnPairs &pairs,
                        TProgress *progress);

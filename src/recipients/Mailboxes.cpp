@@ -2,12 +2,14 @@
 #include "base/Errors.h"
 #include "data/DataContents.h"
 #include "data/Folding.h"
+#include "deliverability/bounces/Wishes.h"
 #include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -33,6 +35,34 @@ std::string TakePart(std::string_view &line) {
   throw ETovarelle(LocFormat("qsImportWithoutAddress", Characters(entry, 0, shown)));
 }
 
+/// "Anne Martin" in "See you on Monday. Write to Anne Martin": what stands before a name in a sentence is none.
+std::string_view NameAtEnd(std::string_view text, std::string_view address) {
+  constexpr size_t longestParticle = 3, longestAbbreviation = 5; // "von", "Prof."
+  const std::string owner = FoldText(address);
+  size_t name = 0; // where it begins
+  int others = 0;  // words that no name has
+  bool isOwner = false, isOwnerBefore = false;
+  for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
+    end = std::min(text.find(' ', at), text.size());
+    const std::string_view word = text.substr(at, end - at);
+    const std::string folded = FoldText(TrimRightChars(word, ",.!?"));
+    const bool isInAddress = folded.size() >= longestParticle && owner.find(folded) != owner.npos,
+               leadsToName = word == "a" || word == "à" || word == "to" || word == "an",
+               endsSentence =
+                   word.ends_with('!') || word.ends_with('?') ||
+                   (word.ends_with('.') && word.size() > longestAbbreviation && !IsTitle(word) && !isInAddress),
+               isOther =
+                   LowerText(word) == word && word.size() > longestParticle && !isInAddress && !word.ends_with('.');
+    isOwner |= isInAddress;
+    if (!leadsToName && !endsSentence && !isOther) continue;
+    others += isOther ? 1 : 2;
+    isOwnerBefore |= std::exchange(isOwner, false);
+    name = std::min(end + 1, text.size());
+  }
+  const bool isSentence = !isOwnerBefore && (others > 1 || (others && isOwner)) && LowerText(text) != text;
+  return isSentence ? text.substr(name) : text;
+}
+
 /// False when the line holds anything else.
 bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
   std::string name; // "Martin, Anne <...>" has a comma in it
@@ -41,12 +71,19 @@ bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
     const std::string part = TakePart(line);
     if (part.empty()) continue;
     if (const std::string address = Trim(ExtractEmailAddress(part)); IsEmail(address)) {
-      name += Trim(part.substr(0, part.rfind('<')));
-      named += part.ends_with('>');
+      const size_t end = part.rfind('<');
+      const std::string behind = Trim(TrimRightChars(part.substr(part.find('>', end) + 1), " .!?"));
+      name += Trim(part.substr(0, end));
+      named += behind.empty();
+      const bool isQuoted = name.starts_with('"');
       name = Unquote(name);
       // Contacts are also renamed to "UNSUBSCRIBED". What isn't such a note is a name here, in small letters too.
-      const bool isNote = !name.empty() && !IsEmail(CorrectEmail(UpperText(name) + " <" + address + ">"));
-      people.push_back(isNote ? TMailbox{address + " (" + name + ")", ""} : TMailbox{address, name});
+      const bool isNote = !IsEmail(CorrectEmail(UpperText(name) + " <" + address + "> " + behind));
+      const std::string_view owner = isQuoted ? name : NameAtEnd(name, address);
+      const bool isWish = std::ranges::count(name, ' ') > 2 && SoundsLikeNo(name); // "please take Anne off the list"
+      if (isNote && behind.empty()) people.push_back({address + " (" + name + ")", ""});
+      else if (isNote || isWish) people.push_back({Trim(name + " <" + address + "> " + behind), ""});
+      else people.push_back({address, std::string(owner)});
       name.clear();
       continue;
     }
@@ -104,6 +141,7 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
   std::string_view unaddressed;
   size_t lines = 0;
   bool isMail = false, isBelow = false; // in the text of the mail
+  bool isList = false;                  // with people above it
   while (!text.empty()) {
     std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -115,9 +153,17 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
     const bool isText = line.starts_with("--") || (isBelow && line.find('@') == line.npos);
     if (line.empty() || label == MailLabel::Other || (isText && label == MailLabel::None)) continue;
     lines += label == MailLabel::None;
-    if (ReadMailboxes(line, people)) continue;
-    if (label == MailLabel::None) return "";
-    unaddressed = line;
+    const size_t before = people.size();
+    if (ReadMailboxes(line, people)) {
+      isList |= label == MailLabel::People;
+    } else if (label != MailLabel::None) {
+      unaddressed = line;
+    } else if (isList) { // a sentence: it may say that somebody wants no messages
+      people.resize(before);
+      people.push_back({Replace(line, "\"", ""), ""});
+    } else {
+      return "";
+    }
   }
   if (!unaddressed.empty() && !people.empty()) RefuseEntry(std::string(unaddressed));
   const bool haveNames =

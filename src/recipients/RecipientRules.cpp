@@ -20,6 +20,7 @@
 #include <functional>
 #include <iterator>
 #include <set>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -358,16 +359,25 @@ std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TD
   return people;
 }
 
-void MarkUnusableAddresses(TDataList &list, int first) {
+bool CanBeWrittenTo(std::string_view address) {
+  return address.empty() || IsEmail(address) || IsEmail(CorrectEmail(address));
+}
+
+void MarkUnusableAddresses(TDataList &list, std::span<const TRow> rows) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   const TNotedAddresses noted(list);
   list.BeginUpdate();
-  for (int i = 0; i < list.GetCount(); ++i) {
-    const std::string_view address = list.Get(i).GetField(email);
-    if ((i >= first && !address.empty() && !IsEmail(address)) || noted.Has(address))
-      list.Get(i).SetFlag(RowFlag::Marked, true);
-  }
+  for (const TRow &row : rows)
+    if (!CanBeWrittenTo(row.GetField(email))) row.SetFlag(RowFlag::Marked, true);
+  for (const TRow row : list.Rows())
+    if (noted.Has(row.GetField(email))) row.SetFlag(RowFlag::Marked, true);
   list.EndUpdate();
+}
+
+void MarkUnusableAddresses(TDataList &list, int first) {
+  std::vector<TRow> rows;
+  for (int i = first; i < list.GetCount(); ++i) rows.push_back(list.Get(i));
+  MarkUnusableAddresses(list, rows);
 }
 
 unsigned TAddressLists::UsableRules() const {

@@ -7,6 +7,7 @@
 #include "shared/Ask.h"
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -27,8 +28,12 @@ std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TD
 /// The column in which a list of recipients keeps them; -1 without it.
 int ColumnOfOthers(const TCustomDataList &list);
 std::vector<std::string> OtherAddressesOf(const TRow &row, int others);
-/// Marks rows from `first` on with an address that nothing can be sent to, and of the whole list all rows with an address that
+/// As sends see it, which mend slips of typing. Nobody has typed an empty one yet.
+bool CanBeWrittenTo(std::string_view address);
+/// Marks those of the rows with an address that nothing can be sent to, and of the whole list all rows with an address that
 /// has a note somewhere: who deletes the note alone would write to its owner.
+void MarkUnusableAddresses(TDataList &list, std::span<const TRow> rows);
+/// Of the rows from `first` on.
 void MarkUnusableAddresses(TDataList &list, int first = 0);
 
 struct MarkRule {

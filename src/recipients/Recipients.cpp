@@ -133,6 +133,17 @@ void TRecipients::MarkUnusable() {
   MarkUnusableAddresses(List());
 }
 
+/// Of rows that were pasted. Whoever cuts some and pastes them here again knows them.
+void TRecipients::ShowUnusable(std::span<const TRow> added, bool areFromHere) {
+  const int email = List().GetFieldByContent(ContentKind::Email), before = List().GetFlagCount(RowFlag::Marked);
+  const auto isUsable = [email](const TRow &row) { return CanBeWrittenTo(row.GetField(email)); };
+  if (email < 0 || std::ranges::all_of(added, isUsable)) return;
+  MarkUnusableAddresses(List(), added);
+  emit RowsMarked();
+  const int marked = List().GetFlagCount(RowFlag::Marked) - before;
+  if (marked && !areFromHere) TellImport(LocFormat("qsImportMarked", marked), Picture::Information);
+}
+
 /// By a rule, so that nobody has looked at each: the campaign's history names them, until they come back. Not another customer's
 /// people, who stand in the campaign that this one was copied from: the next customer may get the history.
 void TRecipients::DeleteFound(const std::vector<TRow> &rows, bool leavesOut) {
@@ -598,6 +609,7 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
   const TListHistory::TStep step(History, BesideAddresses());
   TDataList &list = List();
   TEmptied emptied;
+  std::vector<TRow> filled;
   list.BeginUpdate();
   constexpr size_t few = 20;
   const auto moved = moved_;
@@ -607,7 +619,7 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
     if (email < std::ssize(values) && leftOut->contains(values[static_cast<size_t>(email)]))
       values[static_cast<size_t>(email)].clear();
     AddColumnsFor(values, fields);
-    const TRow row = i < rows.size() ? rows[i] : list.AddLine("");
+    const TRow &row = filled.emplace_back(i < rows.size() ? rows[i] : list.AddLine(""));
     for (size_t field = 0; field < values.size(); ++field) PutIntoCell(row, fields[field], values[field], emptied);
   }
   LeaveOutEmptied(emptied);
@@ -615,6 +627,7 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
   if (rows.size() > few && (areRows || !HasMoreThanAddresses(list)))
     moved_ = moved; // other people were pasted over these
   list.EndUpdate();
+  if (email < std::ssize(fields)) ShowUnusable(filled);
 }
 
 void TRecipients::AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const {
@@ -662,6 +675,7 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   UseFirstOfSeveral();
   for (const TRow &row : added) KeepEntered(row.GetField(list.GetFieldByContent(ContentKind::Email)));
   emit PersonChanged();
+  ShowUnusable(added, rows.AreFromHere);
   return added.empty() ? TRow() : added.back();
 }
 

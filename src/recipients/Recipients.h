@@ -11,6 +11,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 
 class TRenewedPeople;
 struct THistoryNode;
@@ -133,6 +134,7 @@ private:
   void DeleteFound(const std::vector<TRow> &rows, bool leavesOut);
   std::string AboutCopies(const std::vector<TRow> &marked) const;
   void MarkUnusable();
+  void ShowUnusable(std::span<const TRow> added, bool areFromHere = false);
   void NameInHistory(const std::vector<THistoryNode> &session, bool isNamed);
   std::set<std::string> WithFormer(std::set<std::string> keys) const;
   void LeaveOutDeleted(const std::vector<TRow> &rows);

@@ -119,13 +119,17 @@ enum class Surplus { None, Harmless, Doubtful };
 /// address is a name, unless it reads like a note; behind it people write what they want, so that the address must know it.
 bool IsNameOf(std::string_view address, std::string_view words, bool isBefore) {
   constexpr std::string_view refusals[] = {
-      "abgemeldet", "abmelden",   "abbestellt",   "kein",      "keine",      "werbung",    "nein",        "nicht",
-      "no",         "non",        "not",          "stop",      "opt-out",    "desinscrit", "desinscrite", "desabonne",
-      "desabonnee", "publicite",  "unsubscribed", "deceased",  "verstorben", "decede",     "decedee",     "baja",
-      "borrar",     "publicidad", "fallecido",    "fallecida", "remove",     "delete",     "unsubscribe", "loschen",
-      "loscht",     "entfernen",  "entfernt",     "streichen", "streicht",   "austragen",  "supprimer",   "supprimez",
-      "retirer",    "retirez",    "enlever",      "enlevez",   "borren",     "borrad",     "borra",       "borre",
-      "quitar",     "quiten",     "quitad",       "quite",     "eliminar",   "eliminen",   "eliminad",    "elimine"};
+      "abgemeldet",  "abmelden",     "abbestellt",  "kein",       "keine",        "werbung",   "nein",
+      "nicht",       "no",           "non",         "not",        "stop",         "opt-out",   "desinscrit",
+      "desinscrite", "desabonne",    "desabonnee",  "publicite",  "unsubscribed", "deceased",  "verstorben",
+      "decede",      "decedee",      "baja",        "borrar",     "publicidad",   "fallecido", "fallecida",
+      "remove",      "delete",       "unsubscribe", "loschen",    "loscht",       "entfernen", "entfernt",
+      "streichen",   "streicht",     "austragen",   "supprimer",  "supprimez",    "retirer",   "retirez",
+      "enlever",     "enlevez",      "borren",      "borrad",     "borra",        "borre",     "quitar",
+      "quiten",      "quitad",       "quite",       "eliminar",   "eliminen",     "eliminad",  "elimine",
+      "quita",       "elimina",      "sacar",       "saquen",     "supprime",     "retire",    "enleve",
+      "desinscrire", "desinscrivez", "desabonner",  "desabonnez", "losche",       "entferne",  "streiche",
+      "removed",     "deleted"};
   constexpr size_t longestParticle = 3; // "von", "de"
   // "MAIL" in "ann@gmail.example" says nothing of Ann.
   constexpr size_t longestGeneric = 4;

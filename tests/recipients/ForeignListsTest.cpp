@@ -5,6 +5,7 @@
 #include "recipients/ListImport.h"
 #include "recipients/Mailboxes.h"
 #include "recipients/OpenCampaign.h"
+#include "recipients/RecipientRules.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 
@@ -237,6 +238,30 @@ TEST_F(ForeignLists, WhatStandsAboveAMailIsNobodysName) {
   Open("");
   recipients.ImportText("Von: Dirk Krämer <dirk@x.example>\nProtokoll\n"); // other text among them
   EXPECT_THAT(Values("Last_name"), testing::ElementsAre("Dirk Krämer", ""));
+}
+
+TEST_F(ForeignLists, SentencesAreNobodysNameAndMayBeWishes) {
+  const std::string ann = ", Ann <ann@x.example>";
+  for (const auto &[text, name] : {std::pair("See you on Monday. Write to Carla Ruiz <cr@x.example>", "Carla Ruiz"),
+                                   {"Puedes escribir a Carla <info@x.example>.", "Carla"},
+                                   {"Schreib an Carla <carla@x.example>", "Carla"},
+                                   {"Médecins sans Frontières <info@x.example>", "Médecins sans Frontières"},
+                                   {"Dr. med. Eva von der Au <eva@x.example>", "Dr. med. Eva von der Au"},
+                                   {"jean dupont <jd@x.example>", "jean dupont"}})
+    EXPECT_THAT(PeopleOfMail(text + ann, false), testing::HasSubstr("example\t" + std::string(name) + "\n")) << text;
+  for (const std::string wish :
+       {"Leo Sanz <leo@x.example> unsubscribed", "Leo <leo@x.example> (weg)",
+        "Please take Leo <leo@x.example> off the list", "Leo wants no more of these mails: Leo <leo@x.example>",
+        "Quita a Leo <leo@x.example>"}) {
+    Open("");
+    recipients.ImportText(wish + ann);
+    const std::vector<std::string> addresses = Values("Email");
+    ASSERT_EQ(addresses.size(), 2) << wish;
+    EXPECT_FALSE(CanBeWrittenTo(addresses[0])) << addresses[0];
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("can't be used: 1")) << wish;
+  }
+  EXPECT_EQ(PeopleOfMail("To: eva@x.example, bob@x.example\n\nHello,\nask leo@x.example about it\nAnn", false),
+            "eva@x.example\nbob@x.example\nask leo@x.example about it\n");
 }
 
 /// People look for it in a text editor, or by the address in a spreadsheet.

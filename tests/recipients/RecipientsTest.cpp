@@ -9,6 +9,7 @@
 #include "shared/Strings.h"
 #include <ctime>
 #include <filesystem>
+#include <functional>
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -612,6 +613,27 @@ TEST_F(Recipients, TextThatWasCopiedFillsTheSameColumnsAgain) {
   EXPECT_THAT(Values("Chef"), ElementsAre("boss@x.example", "", "boss@x.example", ""));
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "a@x.example", "b@x.example"));
   EXPECT_THAT(Values("Note"), ElementsAre("\"Ann\", 5\"", "=b(1)", "\"Ann\", 5\"", "=b(1)"));
+}
+
+TEST_F(Recipients, RowsThatCannotBeWrittenToAreToldWhicheverWayTheyCome) {
+  const std::string rows = "Email\tNom\nb@x,example\tB\nc@x\tC\nd@x.example gone\tD\n";
+  const std::function<void()> ways[] = {
+      [&] {
+        recipients.InsertLines(0, RowsOfSpreadsheet(rows, {0, 1}, List()));
+      },
+      [&] {
+        recipients.SetCells({List().Get(0)}, {0, 1}, rows.substr(rows.find('\n') + 1));
+      },
+      [&] { recipients.Complete(RecipientsTextImport(rows, "list.txt")); },
+      [&] { recipients.ReplaceWith(RecipientsTextImport(rows, "list.txt")); }};
+  for (const auto &add : ways) {
+    Open("Email\tNom\r\na@x.example\tA\r\n");
+    ask.Asked.clear();
+    add();
+    ASSERT_FALSE(ask.Asked.empty());
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("can't be used: 2")) << &add - ways;
+    EXPECT_EQ(recipients.View.MarkedCount(), 2);
+  }
 }
 
 TEST_F(Recipients, CopiedRowsFindTheirColumnsAfterOthersCame) {
