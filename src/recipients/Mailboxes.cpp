@@ -35,6 +35,16 @@ std::string TakePart(std::string_view &line) {
   throw ETovarelle(LocFormat("qsImportWithoutAddress", Characters(entry, 0, shown)));
 }
 
+/// Without "1." or a dash, as people write one below the other.
+std::string_view WithoutBullet(std::string_view line) {
+  constexpr std::string_view bullets[] = {"*", "-", "–", "•", "·", ">"};
+  const std::string_view first = line.substr(0, line.find(' '));
+  const size_t digits = std::min(first.find_first_not_of("0123456789"), first.size());
+  const bool isNumber = digits > 0 && (first.substr(digits) == "." || first.substr(digits) == ")");
+  return isNumber || std::ranges::find(bullets, first) != std::end(bullets) ? TrimView(line.substr(first.size()))
+                                                                            : line;
+}
+
 /// "Anne Martin" in "See you on Monday. Write to Anne Martin": what stands before a name in a sentence is none.
 std::string_view NameAtEnd(std::string_view text, std::string_view address) {
   constexpr size_t longestParticle = 3, longestAbbreviation = 5; // "von", "Prof."
@@ -90,6 +100,8 @@ bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
     const std::vector<std::string> words = ParseTokens(part, " ");
     if (name.empty() && std::all_of(words.begin(), words.end(), IsEmail))
       for (const std::string &word : words) people.push_back({word, ""});
+    else if (name.empty() && part.find('@') != part.npos && part.find('"') == part.npos)
+      people.push_back({part, ""}); // with a note, which is this one's alone
     else name += part + ", ";
   }
   if (!name.empty() && named > 1) RefuseEntry(name);
@@ -142,6 +154,7 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
   size_t lines = 0;
   bool isMail = false, isBelow = false; // in the text of the mail
   bool isList = false;                  // with people above it
+  bool areItems = false;
   while (!text.empty()) {
     std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -153,6 +166,9 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
     const bool isText = line.starts_with("--") || (isBelow && line.find('@') == line.npos);
     if (line.empty() || label == MailLabel::Other || (isText && label == MailLabel::None)) continue;
     lines += label == MailLabel::None;
+    const std::string_view item = WithoutBullet(line);
+    areItems |= item != line;
+    line = item;
     const size_t before = people.size();
     if (ReadMailboxes(line, people)) {
       isList |= label == MailLabel::People;
@@ -168,7 +184,7 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
   if (!unaddressed.empty() && !people.empty()) RefuseEntry(std::string(unaddressed));
   const bool haveNames =
       std::any_of(people.begin(), people.end(), [](const TMailbox &one) { return !one.Name.empty(); });
-  if (people.size() <= lines && !haveNames) return "";
+  if (people.size() <= lines && !haveNames && !areItems) return "";
   std::string rows;
   if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName);
   if (haveNames && areNamesDivided) rows += "\t" + TDataContents::NameFromContent(ContentKind::FirstName);

@@ -658,6 +658,8 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   std::vector<std::string_view> fields;
   for (std::string_view lines = rows.Lines; !lines.empty();) {
     const std::vector<std::string> values = TakeValues(lines);
+    const auto isBlank = [](const std::string &value) { return TrimView(value).empty(); };
+    if (!rows.AreFromHere && std::ranges::all_of(values, isBlank)) continue;
     AddColumnsFor(values, rows.Columns);
     const TRow &row = added.emplace_back(list.InsertLine(index < 0 ? -1 : index++, ""));
     fields.assign(static_cast<size_t>(list.GetfieldCount()), "");

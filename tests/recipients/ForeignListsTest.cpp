@@ -247,10 +247,11 @@ TEST_F(ForeignLists, SentencesAreNobodysNameAndMayBeWishes) {
                                    {"Schreib an Carla <carla@x.example>", "Carla"},
                                    {"Médecins sans Frontières <info@x.example>", "Médecins sans Frontières"},
                                    {"Dr. med. Eva von der Au <eva@x.example>", "Dr. med. Eva von der Au"},
+                                   {"2. Bob Hill <bob@x.example>", "Bob Hill"},
                                    {"jean dupont <jd@x.example>", "jean dupont"}})
     EXPECT_THAT(PeopleOfMail(text + ann, false), testing::HasSubstr("example\t" + std::string(name) + "\n")) << text;
   for (const std::string wish :
-       {"Leo Sanz <leo@x.example> unsubscribed", "Leo <leo@x.example> (weg)",
+       {"Leo Sanz <leo@x.example> unsubscribed", "leo@x.example unsubscribed", "Leo <leo@x.example> (weg)",
         "Please take Leo <leo@x.example> off the list", "Leo wants no more of these mails: Leo <leo@x.example>",
         "Quita a Leo <leo@x.example>"}) {
     Open("");
@@ -262,6 +263,7 @@ TEST_F(ForeignLists, SentencesAreNobodysNameAndMayBeWishes) {
   }
   EXPECT_EQ(PeopleOfMail("To: eva@x.example, bob@x.example\n\nHello,\nask leo@x.example about it\nAnn", false),
             "eva@x.example\nbob@x.example\nask leo@x.example about it\n");
+  EXPECT_EQ(PeopleOfMail("- eva@x.example\n- bob@x.example\n", false), "eva@x.example\nbob@x.example\n");
 }
 
 /// People look for it in a text editor, or by the address in a spreadsheet.

@@ -567,7 +567,7 @@ TEST_F(Recipients, PastedValuesFindTheirColumns) {
     const char *what, *text;
     std::vector<std::string> names, addresses;
   } cases[] = {
-      {"addresses alone", "a@x.example\nb@x.example\n", {"", ""}, {"a@x.example", "b@x.example"}},
+      {"addresses alone", "a@x.example\n\nb@x.example\n", {"", ""}, {"a@x.example", "b@x.example"}},
       {"in the list's order", "A\ta@x.example\n", {"A"}, {"a@x.example"}},
       {"in another order", "a@x.example\tA\n", {"A"}, {"a@x.example"}},
       {"with a header", "E-mail\tPays\tNom\na@x.example\tFrance\tA\n", {"A"}, {"a@x.example"}},
