@@ -141,11 +141,25 @@ static std::string_view WithoutLetter(std::string_view text) {
   return text.substr(from, (isApart(below) ? end : text.size()) - from);
 }
 
+/// "Please remove:" above the people of a letter, or below them: a line that holds for all of them.
+static std::string WishAround(std::string_view text, std::string_view people) {
+  constexpr size_t longest = 300; // what a mail has at its end often names a way to unsubscribe
+  const size_t begin = static_cast<size_t>(people.data() - text.data());
+  const std::string_view above = TrimView(text.substr(0, begin)), below = TrimView(text.substr(begin + people.size()));
+  for (const std::string_view part : {above, below})
+    if (const std::string words(part); words.size() <= longest && SoundsLikeNo(words))
+      return Trim(TrimRightChars(Replace(Replace(words, "\r", ""), "\n", " "), " .:!")) + ":\n";
+  return "";
+}
+
 std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
   const std::string mail =
       Replace(Replace(text, ": \t", ":\t"), ":\t", ": "); // some programs align the names above a mail
-  std::string rows = RowsOfMailboxes(WithoutLetter(mail), areNamesDivided);
-  return rows.empty() ? std::string(WithoutLetter(text)) : rows;
+  const std::string_view people = WithoutLetter(mail);
+  const std::string wish = WishAround(mail, people),
+                    rows = RowsOfMailboxes(wish + std::string(people), areNamesDivided);
+  if (!rows.empty()) return rows;
+  return std::string(wish.empty() ? WithoutLetter(text) : text);
 }
 
 std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
@@ -155,6 +169,7 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
   bool isMail = false, isBelow = false; // in the text of the mail
   bool isList = false;                  // with people above it
   bool areItems = false;
+  std::string_view wish; // "unsubscribed:" above some of them
   while (!text.empty()) {
     std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -164,6 +179,11 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
     const MailLabel label = TakeMailLabel(line);
     isMail |= label != MailLabel::None;
     const bool isText = line.starts_with("--") || (isBelow && line.find('@') == line.npos);
+    if (line.ends_with(':') && line.find('@') == line.npos && (!wish.empty() || SoundsLikeNo(std::string(line)))) {
+      wish = SoundsLikeNo(std::string(line)) ? line.substr(0, line.size() - 1) : "";
+      areItems = true;
+      continue;
+    }
     if (line.empty() || label == MailLabel::Other || (isText && label == MailLabel::None)) continue;
     lines += label == MailLabel::None;
     const std::string_view item = WithoutBullet(line);
@@ -180,10 +200,13 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
     } else {
       return "";
     }
+    for (size_t i = before; i < people.size() && !wish.empty(); ++i)
+      if (IsEmail(people[i].Address)) people[i].Address += " (" + std::string(wish) + ")";
   }
   if (!unaddressed.empty() && !people.empty()) RefuseEntry(std::string(unaddressed));
-  const bool haveNames =
-      std::any_of(people.begin(), people.end(), [](const TMailbox &one) { return !one.Name.empty(); });
+  const bool haveNames = std::ranges::any_of(people, [](const TMailbox &one) { // or signs that stand between columns
+    return !one.Name.empty() || one.Address.find_first_of(",;|") != one.Address.npos;
+  });
   if (people.size() <= lines && !haveNames && !areItems) return "";
   std::string rows;
   if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName);

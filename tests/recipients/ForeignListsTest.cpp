@@ -266,6 +266,20 @@ TEST_F(ForeignLists, SentencesAreNobodysNameAndMayBeWishes) {
   EXPECT_EQ(PeopleOfMail("- eva@x.example\n- bob@x.example\n", false), "eva@x.example\nbob@x.example\n");
 }
 
+TEST_F(ForeignLists, AWishAboveOrBelowPeopleHoldsForEach) {
+  for (const auto &[text, usable] :
+       {std::pair("ann@x.example\nunsubscribed:\nleo@x.example\nEva <eva@x.example>\nColleagues:\nbob@x.example", 2),
+        {"Hello,\n\nplease remove these people:\nleo@x.example\neva@x.example\n", 0},
+        {"leo@x.example\n\nBitte austragen. Danke", 0},
+        {"Hello,\n\nour new members:\nleo@x.example\neva@x.example\n\nBest regards\nAnn", 2}}) {
+    Open("");
+    recipients.ImportText(PeopleOfMail(text, false));
+    const std::vector<std::string> addresses = Values("Email");
+    EXPECT_EQ(std::ranges::count_if(addresses, CanBeWrittenTo), usable) << text;
+    EXPECT_TRUE(std::ranges::all_of(addresses, [](const auto &each) { return each.find('@') != each.npos; })) << text;
+  }
+}
+
 /// People look for it in a text editor, or by the address in a spreadsheet.
 TEST_F(ForeignLists, TheFirstRowWithTooManyFieldsIsNamedByItsLine) {
   const auto first = [](const std::string &text) { return RecipientsTextImport(text, "list.csv").FirstUneven; };
