@@ -362,6 +362,7 @@ void TCampaignDocument::TakeOverSending() {
   if (routing.LastIdDate == before.LastRoutingDate) routing.LastIdDate = now.LastRoutingDate;
   if (Preferences.SentFor.size() < now.SentFor.size()) Preferences.SentFor = now.SentFor;
   if (Preferences.SentWords == before.SentWords) Preferences.SentWords = now.SentWords;
+  if (Preferences.CopiedMessage == before.CopiedMessage) Preferences.CopiedMessage = now.CopiedMessage;
   // They may have sent what was only planned here.
   if (Preferences.StartSendCmp != before.StartSendCmp || now.StartSendCmp.empty()) return;
   Preferences.StartSendCmp = now.StartSendCmp;

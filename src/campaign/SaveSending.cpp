@@ -21,6 +21,7 @@ std::string SettingsWithSending(const TCampaignDocument &campaign) {
   ini.WriteString("Others", "StartSendZone", settings.StartSendZone);
   ini.WriteString("Others", "SentFor", settings.SentFor);
   ini.WriteString("Others", "SentWords", settings.SentWords);
+  ini.WriteString("Others", "CopiedMessage", settings.CopiedMessage); // a new text has begun with the send
   if (!settings.StatId.empty()) ini.WriteString("Others", "StatID", settings.StatId);
   ini.WriteString("Routing", "IDs", settings.Routing.Ids);
   ini.WriteString("Routing", "TestIDs", settings.Routing.TestIds);

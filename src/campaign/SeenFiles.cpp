@@ -83,6 +83,7 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
     sending.StartSendZone = settings.ReadString("Others", "StartSendZone");
     sending.SentFor = settings.ReadString("Others", "SentFor");
     sending.SentWords = settings.ReadString("Others", "SentWords");
+    sending.CopiedMessage = settings.ReadString("Others", "CopiedMessage");
     sending.RoutingIds = settings.ReadString("Routing", "IDs");
     sending.TestRoutingIds = settings.ReadString("Routing", "TestIDs");
     sending.LastRoutingDate = settings.ReadString("Routing", "LastID_Date");

@@ -21,7 +21,7 @@ public:
   struct TSending {
     TSendHistory History;
     int SendCount = 0, SessionCount = 0;
-    std::string StartSendCmp, StartSendZone, SentFor, SentWords;
+    std::string StartSendCmp, StartSendZone, SentFor, SentWords, CopiedMessage;
     std::string RoutingIds, TestRoutingIds, LastRoutingDate; // as in TCampaignPreferences
   };
   TSending Sending;

@@ -51,6 +51,7 @@ void KeepWhatHappened(TCampaignDocument &newer, const TCampaignDocument &open) {
   settings.StartSendZone = known.StartSendZone;
   settings.SentFor = known.SentFor;
   settings.SentWords = known.SentWords;
+  settings.CopiedMessage = known.CopiedMessage;
   settings.Routing.Ids = known.Routing.Ids;
   settings.Routing.TestIds = known.Routing.TestIds;
   settings.Routing.LastIdDate = known.Routing.LastIdDate;

@@ -747,6 +747,7 @@ TEST_F(SendSession, WhoHasATextFromElsewhereIsAskedAboutWhenEverybodyIsIncludedA
     ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
     ask.Answer(Modal::Yes); // to the others only
     ASSERT_EQ(sendTo(1), "OK") << testing::PrintToString(ask.Asked);
+    ASSERT_TRUE(workspace->Campaigns.Open(Folder())); // as another program does after the send
     Write(text + " Bring your friends.");
     IncludeEverybody(*workspace);
     ask.Answer(Modal::Cancel);
