@@ -10,6 +10,7 @@ std::string WrittenText(const TCampaignDocument &campaign) {
   settings.ForgetSending();
   settings.PeopleOf.clear();
   settings.MessageOf.clear();
+  settings.CopiedMessage.clear();
   settings.DestCount = settings.MessageIdLength = settings.BoundaryFirstLength = settings.BoundarySecondLength = 0;
   TIni preferences, header;
   settings.SavePreferencesIni(preferences, content);

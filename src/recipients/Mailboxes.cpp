@@ -9,6 +9,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
 #include <utility>
 #include <vector>
 
@@ -143,11 +144,15 @@ static std::string_view WithoutLetter(std::string_view text) {
 
 /// "Please remove:" above the people of a letter, or below them: a line that holds for all of them.
 static std::string WishAround(std::string_view text, std::string_view people) {
-  constexpr size_t longest = 300; // what a mail has at its end often names a way to unsubscribe
+  constexpr size_t longest = 300;
   const size_t begin = static_cast<size_t>(people.data() - text.data());
   const std::string_view above = TrimView(text.substr(0, begin)), below = TrimView(text.substr(begin + people.size()));
+  const auto offers = [](std::string_view words) { // what a mail has at its end often names a way to unsubscribe
+    return std::ranges::any_of(std::array{"clic", "klick", "http", "www."},
+                               [&](const char *way) { return PosFromNoCase(way, words) != words.npos; });
+  };
   for (const std::string_view part : {above, below})
-    if (const std::string words(part); words.size() <= longest && SoundsLikeNo(words))
+    if (const std::string words(part); words.size() <= longest && SoundsLikeNo(words) && !offers(words))
       return Trim(TrimRightChars(Replace(Replace(words, "\r", ""), "\n", " "), " .:!")) + ":\n";
   return "";
 }

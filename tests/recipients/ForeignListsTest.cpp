@@ -271,7 +271,11 @@ TEST_F(ForeignLists, AWishAboveOrBelowPeopleHoldsForEach) {
        {std::pair("ann@x.example\nunsubscribed:\nleo@x.example\nEva <eva@x.example>\nColleagues:\nbob@x.example", 2),
         {"Hello,\n\nplease remove these people:\nleo@x.example\neva@x.example\n", 0},
         {"leo@x.example\n\nBitte austragen. Danke", 0},
-        {"Hello,\n\nour new members:\nleo@x.example\neva@x.example\n\nBest regards\nAnn", 2}}) {
+        {"Hello,\n\nour new members:\nleo@x.example\neva@x.example\n\nBest regards\nAnn", 2},
+        {"leo@x.example\neva@x.example\n\nTo unsubscribe from this group and stop receiving emails from it, click "
+         "here.",
+         2},
+        {"leo@x.example\neva@x.example\n\n--\nZum Abmelden vom Newsletter klicken Sie hier.", 2}}) {
     Open("");
     recipients.ImportText(PeopleOfMail(text, false));
     const std::vector<std::string> addresses = Values("Email");
