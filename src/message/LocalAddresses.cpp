@@ -79,6 +79,8 @@ static bool IsNote(const THTMLITEM &item) {
   if (item.Opens(
           HtmlTag::META)) { // Design shows none of them: they may be left of the letter from which this one was made
     const std::string_view name = TrimView(item.StringbyName("name"));
+    if (EqualNoCase(TrimView(item.StringbyName("http-equiv")), "refresh"))
+      return true; // leads readers away, unseen here
     return !item.StringbyName("property").empty() || (!name.empty() && !IsHeeded(name));
   }
   if (item.Kind != HtmlItemKind::Comment || !item.Source.starts_with("<!--") || item.Source == "<!-->") return false;

@@ -19,7 +19,7 @@ std::string ValueOf(std::string_view tag, std::string_view name) {
 /// Mail programs read nothing else in the head of a page.
 bool IsForMail(std::string_view name, std::string_view tag) {
   if (name == "meta")
-    return tag.find("harset") != tag.npos || !ValueOf(tag, "http-equiv").empty() ||
+    return tag.find("harset") != tag.npos || !IsOneOf(ValueOf(tag, "http-equiv"), {"", "refresh"}) ||
            IsOneOf(ValueOf(tag, "name"), {"viewport", "color-scheme", "supported-color-schemes", "format-detection",
                                           "generator", "x-apple-disable-message-reformatting"});
   const std::string kind = ValueOf(tag, "rel");

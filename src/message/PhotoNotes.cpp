@@ -1,4 +1,6 @@
 #include "message/PhotoNotes.h"
+#include "message/HtmlTokens.h"
+#include "message/PictureFormats.h"
 #include <algorithm>
 #include <array>
 #include <zlib.h>
@@ -182,6 +184,37 @@ std::string GifWithoutNotes(std::string_view file) {
   return at < file.size() ? kept += ';' : std::string(file);
 }
 
+/// Drawing programs write into it what they call the file, where it lies and who has drawn it.
+std::string DrawingWithoutNotes(std::string_view file) {
+  std::string kept, skipped; // the latter: the element that is left out just now
+  for (const THtmlToken &token : HtmlTokens(file)) {
+    const std::string_view text = file.substr(token.From, token.To - token.From);
+    if (!skipped.empty()) {
+      if (token.Kind == HtmlTokenKind::ClosingTag && token.Name == skipped) skipped.clear();
+      continue;
+    }
+    if (text.starts_with("<!--")) continue;
+    if (token.Kind != HtmlTokenKind::OpeningTag) {
+      kept += text;
+      continue;
+    }
+    if (IsOneOf(token.Name, {"metadata", "desc", "sodipodi:namedview"})) {
+      if (!text.ends_with("/>")) skipped = token.Name;
+      continue;
+    }
+    size_t done = 0;
+    for (const THtmlAttribute &attribute : HtmlAttributes(text)) {
+      const bool isNote = std::ranges::any_of(std::array{"inkscape:", "sodipodi:", "serif:", "data-"},
+                                              [&](const char *own) { return attribute.Name.starts_with(own); });
+      if (!isNote) continue;
+      kept += text.substr(done, attribute.From - done);
+      done = attribute.To;
+    }
+    kept += text.substr(done);
+  }
+  return kept;
+}
+
 } // namespace
 
 std::string WithoutPhotoNotes(std::string_view file) {
@@ -189,5 +222,6 @@ std::string WithoutPhotoNotes(std::string_view file) {
   if (file.starts_with(PngStart)) return PngWithoutNotes(file);
   if (file.starts_with("GIF89a"sv)) return GifWithoutNotes(file);
   if (file.starts_with("RIFF"sv) && file.substr(0, 12).ends_with("WEBP"sv)) return WebpWithoutNotes(file);
+  if (IsDrawing(file)) return DrawingWithoutNotes(file);
   return std::string(file);
 }

@@ -39,8 +39,6 @@ std::string_view RootElement(std::string_view text) {
   return name.substr(name.find(':') + 1); // npos + 1 is 0
 }
 
-bool IsDrawing(std::string_view bytes) { return EqualNoCase(RootElement(bytes), "svg"); }
-
 std::string ExtensionOfAny(std::string_view bytes) {
   using namespace std::string_view_literals;
   if (std::string extension = PictureExtension(bytes); !extension.empty()) return extension;
@@ -48,6 +46,8 @@ std::string ExtensionOfAny(std::string_view bytes) {
 }
 
 } // namespace
+
+bool IsDrawing(std::string_view bytes) { return EqualNoCase(RootElement(bytes), "svg"); }
 
 bool IsPictureContent(std::string_view bytes) { return !ExtensionOfAny(bytes).empty(); }
 

@@ -5,6 +5,8 @@
 
 /// PNG, JPEG, GIF, BMP or WebP; the extension, empty for anything else.
 std::string PictureExtension(std::string_view bytes);
+/// SVG.
+bool IsDrawing(std::string_view bytes);
 /// These, icons and drawings.
 bool IsPictureContent(std::string_view bytes);
 /// Mail programs go by the ending of a picture's name. One that has none, as "img.php", gets that of its content.

@@ -68,6 +68,22 @@ void TLinkCounters::GoOnAfter(const TLinkCounters &sent) {
   }
 }
 
+void TLinkCounters::NumberAnew() {
+  int32_t last = 0;
+  for (const TTrackedLink &link : links_) last = std::max(last, link.LinkId);
+  std::vector<TTrackedLink> former;
+  for (TTrackedLink &link : links_) {
+    if (link.LinkId == TTrackedLinks::OpeningId || link.Unsubscribe) continue;
+    former.push_back(link);
+    // People still read where it led, and no page has this address.
+    former.back().Url += (link.Url.find('#') == std::string::npos ? "#" : "-") + std::to_string(link.LinkId);
+    former.back().Tracked = false;
+    link.LinkId = ++last;
+    link.Hits = 0;
+  }
+  std::ranges::move(former, std::back_inserter(links_));
+}
+
 void TLinkCounters::MarkUnsubscribing(const TFormerMessage &message) {
   for (TTrackedLink &link : links_) {
     const auto isAmong = [&](const std::vector<int32_t> &links) {

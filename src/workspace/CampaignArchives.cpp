@@ -105,13 +105,12 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   ini.SaveTo(folder + CampaignFile::Preferences);
 }
 
-/// Whoever had the campaign may have named others.
+/// Whoever had the campaign may have named others, also for those that people have in their mails.
 void KeepOwnLinks(const std::string &folder, const std::string &message, const std::string &blacklists) {
-  const std::optional<TFormerMessage> sent = FindSentMessage(message, blacklists);
-  if (!sent) return;
   TIni included = TIni::FromFile(folder + CampaignFile::Included);
   TLinkCounters links(included);
-  links.MarkUnsubscribing(*sent);
+  if (const std::optional<TFormerMessage> sent = FindSentMessage(message, blacklists)) links.MarkUnsubscribing(*sent);
+  links.NumberAnew();
   links.Save(included);
   included.SaveTo(folder + CampaignFile::Included);
 }

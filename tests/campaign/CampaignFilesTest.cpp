@@ -79,6 +79,10 @@ TEST(CampaignFiles, NorDoPicturesOfOtherFormats) {
             webp(0x10, ""));
   EXPECT_EQ(kept("turned.webp", webp(0x08, piece("EXIF", "Exif\0\0"s + exif(6) + "Lyon"))),
             webp(0x08, piece("EXIF", exif(6))));
+  EXPECT_EQ(kept("a.svg",
+                 "<?xml version='1.0'?><!-- Anna --><svg xmlns='x' sodipodi:docname=\"for > Anna.svg\" width='9'>"
+                 "<metadata><a>Lyon</a></metadata><desc/><rect data-name='Lyon' height='4'/><text>a</text></svg>"),
+            "<?xml version='1.0'?><svg xmlns='x'  width='9'><rect  height='4'/><text>a</text></svg>");
   EXPECT_EQ(kept("a.gif", colours + "!\xFE\x04Lyon\0!\xFF\x0BXMP DataXMP\x04Lyon\0"s + film), colours + film);
 }
 
