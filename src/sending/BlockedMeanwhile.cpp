@@ -359,6 +359,11 @@ std::vector<std::string> TBlockedMeanwhile::KeepDoubtful(const TLook &told) {
 
 /// Whoever planned a campaign and went away must hear that it doesn't leave.
 void TBlockedMeanwhile::Name(const TLook &told) {
+  for (const TPeople &people : told.People) { // whoever has answered hears of it again when it waits once more
+    const bool isUntold = std::ranges::find(told.Untold, people.Session, &TPeople::Session) != told.Untold.end();
+    if (!isUntold && !told.Asking.contains(people.Session) && !told.InDoubt.contains(people.Session))
+      named_.erase(people.Session);
+  }
   const auto names = [&](const std::vector<std::string> &sessions) {
     std::set<std::string> campaigns;
     for (const std::string &id : sessions)

@@ -612,6 +612,12 @@ TEST(Company, AClockThatWasAheadForAWhileLeavesNoQuestion) {
   EXPECT_FALSE(sessions.TakeNext(now, 0));
   EXPECT_EQ(sessions.Find(planned)->Stage, SessionStage::Confirmed);
   EXPECT_EQ(sessions.Find(restored)->Stage, SessionStage::Asking);
+  // Put right just behind its time: it leaves.
+  TDatabase(folder / "Service.db").Prepare("UPDATE sessions SET start = ? WHERE id = ?").Run(now - 60, planned);
+  ASSERT_TRUE(sessions.AskAsLate(planned, now + 60 * 60));
+  const std::optional<TSessionRow> next = sessions.TakeNext(now, 0);
+  ASSERT_TRUE(next);
+  EXPECT_EQ(next->Id, planned);
 }
 
 TEST(Company, AKeyThatAPowerFailureDamagedComesFromTheBackup) {
