@@ -194,9 +194,7 @@ std::optional<TSessionRow> TSessionStore::TakeNext(int64_t now, int64_t behind) 
   const std::lock_guard lock(mutex_);
   FollowClock(database_);
   // The clock was ahead for a while when they were asked about.
-  database_
-      .Prepare("UPDATE sessions SET stage = 2, isLate = 0 WHERE stage = 7 AND isLate AND asked > ?")
-      .Run(now);
+  database_.Prepare("UPDATE sessions SET stage = 2, isLate = 0 WHERE stage = 7 AND isLate AND asked > ?").Run(now);
   TStatement next = database_.Prepare(fmt::format(
       "SELECT {} FROM sessions WHERE number > ? AND (stage = 3 OR (stage = 2 AND start <= ?)) ORDER BY number",
       columns));
