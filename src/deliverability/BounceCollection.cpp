@@ -289,7 +289,7 @@ private:
     const auto &[who, words] = mail.Forwarded;
     constexpr size_t few = 600; // letters: the mails below his have words of their own
     if (!IsEmail(who) || CompanyOf(who) == CompanyOf(mail.To) || EqualNoCase(who, mail.Writer) ||
-        !SoundsLikeNo(words.substr(0, few)))
+        !AnswersNo(words.substr(0, few)))
       return;
     TReturnedMailResult his;
     his.Words = words;
@@ -317,7 +317,8 @@ private:
     const bool needsReader = wish == Wish::None; // he may answer from another address than the one that got it
     const bool hasGuessed = mail.MessageIds.size() > mail.MessageHosts.size();
     const std::vector<std::string> quoted = hasGuessed ? std::vector<std::string>() : mail.MessageIds;
-    if (needsReader && (hasProof || !isShort || quoted.empty())) return;
+    const bool mayMeanNo = needsReader && MayMeanNo(mail);
+    if (needsReader && !mayMeanNo && (hasProof || !isShort || quoted.empty())) return;
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
@@ -326,7 +327,7 @@ private:
                                  .ReceivedAt = mail.ReceivedAt,
                                  .Quoted = quoted,
                                  .Hosts = mail.MessageHosts,
-                                 .NeedsReader = needsReader,
+                                 .NeedsReader = needsReader && !mayMeanNo,
                                  .Mail = judged_});
     else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});

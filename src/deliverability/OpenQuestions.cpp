@@ -192,7 +192,7 @@ void TOpenQuestions::NameSigners() {
   std::set<std::string> known;
   for (const TUnsettledPerson &person : LoadUnsettled(folder_))
     if (IsRecipient(person.Who)) known.insert(person.Message); // the answer is known, or asked for
-    else if (IsByMail(person.Claim) && !isOfAnother(person.To) && SoundsLikeNo(person.Words))
+    else if (IsByMail(person.Claim) && !isOfAnother(person.To) && AnswersNo(person.Words))
       mails[person.Message].push_back(person);
   std::erase_if(mails, [&](const auto &mail) { return known.contains(mail.first); });
   if (mails.empty()) return;
@@ -251,7 +251,7 @@ TUnsettledPeople TOpenQuestions::WritersToRead() {
     if (!isProven && first.try_emplace(person.Who, person.Message).first->second != person.Message) return 4;
     return IsWishAlone(person.Words) || (isProven && RefusesMessages(person.Words)) ? 0
            : isProven                                                               ? 1
-           : SoundsLikeNo(person.Words)                                             ? 2
+           : AnswersNo(person.Words)                                                ? 2
                                                                                     : 3;
   };
   std::multimap<int, TUnsettledPerson> byDoubt; // each is judged once: there may be thousands
@@ -289,7 +289,7 @@ bool TOpenQuestions::SettleMails() {
   for (const TUnsettledPerson &person : WritersToRead()) {
     const bool isSure = person.Claim == TClaim::Answered && RefusesMessages(person.Words);
     // A "no" to a colleague, whose company key is another one, proves nothing here, and a stranger could write the same.
-    question.enterLeaves = question.enterLeaves || (!isSure && SoundsLikeNo(person.Words));
+    question.enterLeaves = question.enterLeaves || (!isSure && AnswersNo(person.Words));
     companies[{person.Who, person.Message}] = person.To.empty() ? sender : person.To;
     if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
       question.rows.push_back(

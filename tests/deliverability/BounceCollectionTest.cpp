@@ -327,6 +327,22 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
       << "the person has to know";
 }
 
+/// Servers on the way give messages other ids.
+TEST_F(BounceCollection, WhoAnswersWithoutAProofIsAskedAboutUnlessItIsNoNo) {
+  ForcePath(disk / "mails/");
+  for (const auto &[who, words] : {std::pair("eva", "Please no more, thank you."),
+                                   {"tim", "Lasst es gut sein, tim@d.example"},
+                                   {"ida", "2 tickets for Saturday, please"},
+                                   {"jan", "Thank you very much!"}})
+    WriteFile(disk / "mails/" + who + ".eml",
+              std::string("From: ") + who + "@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\n" +
+                  "In-Reply-To: <0102018@relay.example>\r\n\r\n" + words +
+                  "\r\n\r\nOn Sat, 2 Jan 2027 Shop wrote:\r\n> No more winter!\r\n> Unsubscribe\r\n");
+  EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, IsEmpty());
+  EXPECT_THAT(Asked(TClaim::Perhaps), UnorderedElementsAre("eva@c.example: Please no more, thank you.",
+                                                           "tim@c.example: Lasst es gut sein, tim@d.example"));
+}
+
 TEST_F(BounceCollection, WhoAsksInAnHtmlMailGetsNothingMore) {
   const char *replies[] = {
       "<p>Unsubscribe</p>",

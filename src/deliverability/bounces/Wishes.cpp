@@ -125,6 +125,47 @@ const std::vector<TRegExpr> Refusals = [] {
   return WholeSentences(refusals);
 }();
 
+/// Plain answers to a newsletter; in other texts they may refuse anything.
+const std::vector<TRegExpr> ShortRefusals = [] {
+  const std::string refusals[] = {
+      "no,? (thanks|thank you).*",
+      "(no|not|nothing|never|not any)( any)? ?(more|again|further)( of (it|them|this|that|these|those))?",
+      "((no|not)( thanks)?,? )?not (for (me|us)|needed|wanted)|no (need|interest)( .*)?|(that's |that is )?enough",
+      "(i|we)('d| would) rather not( .*)?",
+      "(i|we) (do not|don't) (need|want) (it|this|that|these|those|them|any|anything)( any ?more)?",
+      "(leave|count|keep|cross) (me|us) (out|off)( .*)?",
+      "nein,? (vielen |besten )?danke?.*",
+      "(nichts?|nie|niemals|nimmer)( mehr| wieder| weiteres)?( davon)?( (zu)?(schicken|senden|schreiben))?",
+      "(löschen|(mich )?(raus|rausnehmen|weg))|kein(en)? (weiteren? )?(bedarf|interesse)( .*)?",
+      "(ich|wir) (brauchen?|will|wollen|möchten?|benötigen?) (das|so ?was|so etwas|dies|es|davon)( alles)? "
+      "(nicht|nichts)( mehr)?",
+      "((es|das|mir) )?reicht( es)?( mir)?( jetzt)?|genug( davon)?|schluss( damit| jetzt)?",
+      "non,? merci.*|sans façon|pas (pour (moi|nous)|besoin)( .*)?",
+      "(ça|cela) suffit( .*)?|assez|c'est assez|(plus )?(jamais|rien)( plus)?( .*)?",
+      "no,? (muchas )?gracias.*",
+      "(no|nada|nunca|ya no|ni uno)( más)?|(ya )?(basta|vale)( ya)?|no (me|nos) (hace falta|interesan?)( .*)?",
+      "no (lo|los|las|la) (necesito|quiero|queremos)( más)?|no (necesito|quiero|queremos) (nada|esto)( más)?"};
+  return WholeSentences(refusals);
+}();
+
+/// In a question or an order these may mean an end of all.
+const TRegExpr Ending(
+    "(^|[ ,])(no|not|[a-z]+n't|never|nothing|none|enough|too (much|many|often)|stop|end|quit|without|less|fewer|why|"
+    "peace|(me|us) (off|out|alone|be|go)|kein[a-z]*|nichts?|nie|niemals|genug|reicht|weniger|zu (viele?|oft)|raus|weg|"
+    "ruhe|frieden|schluss|warum|wieso|weshalb|pas|plus|rien|jamais|assez|trop|moins|paix|pourquoi|non|nada|nunca|basta|"
+    "demasiad[a-z]+|menos|paz|por qué|sin)([ ,]|$)");
+const TRegExpr Order("(^| )(order|book|reserv|bestell|buchen|command|réserv|pedir|pedido|encarg)"),
+    Amount("[0-9]|(^| )(two|three|four|five|six|eight|ten|twelve|zwei|drei|vier|fünf|sechs|acht|zehn|zwölf|"
+           "deux|trois|quatre|cinq|six|dix|douze|dos|tres|cuatro|cinco|seis|diez|doce) "),
+    Asking("please|like|take|want|need|come|bitte|gern|hätte|möchte|nehme|kommen|svp|s'il (vous|te)|prend|voudr|"
+           "viendr|veux|por favor|quiero|quisiera|queremos|vendremos|gracias");
+
+/// He is away, or his mail program writes for him.
+const TRegExpr Away("out of (the )?office|abwesen|nicht im (büro|haus)|im urlaub|auto-?(matic )?reply|automatische "
+                    "(antwort|nachricht)|réponse automatique|respuesta automática|absen(t|ce)|en (congés?|vacances)|"
+                    "de vacaciones|fuera de la oficina|on (holiday|vacation|leave) ");
+const TRegExpr AnswerSubject("^(.*\\] *)?(re|aw|antw|antwort|rép|réf|rv|sv)( ?\\[[0-9]+\\])? ?:");
+
 const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|lista de correo|bolet(í|i)n");
 
 const TRegExpr NoMoreWords[] = {
@@ -234,6 +275,17 @@ std::string OnlyWish(const TReturnedMailResult &mail) {
 
 std::vector<std::string> SentencesOf(const std::string &words) { return ParseTokens(words, ".!?\n"); }
 
+bool IsQuestionOrOrder(const std::string &sentence, bool isQuestion) {
+  const auto has = [&](const TRegExpr &expression) { return IsAnyOf(sentence, {&expression, 1}); };
+  return !has(Ending) && !has(OfMessages) && (isQuestion || has(Order) || (has(Amount) && has(Asking)));
+}
+
+/// What people also say to other things than newsletters.
+bool RefusesShortly(const std::string &words) {
+  return std::ranges::any_of(SentencesOf(words),
+                             [](const std::string &sentence) { return IsAnyOf(Trim(sentence), ShortRefusals); });
+}
+
 std::string FirstCharacters(const std::string &text, size_t most) {
   if (text.size() <= most) return text;
   size_t end = text.rfind(' ', most);
@@ -260,7 +312,24 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (!mail.IsAnswer && mail.Words.size() >= longest)
     return isWish(own) || std::ranges::any_of(SentencesOf(mail.Words.substr(0, longest)), isAsked) ? Wish::Perhaps
                                                                                                    : Wish::None;
-  return SoundsLikeNo(subject + "\n" + mail.Words) ? Wish::Perhaps : Wish::None;
+  return AnswersNo(subject + "\n" + mail.Words) ? Wish::Perhaps : Wish::None;
+}
+
+bool MayMeanNo(const TReturnedMailResult &mail) {
+  constexpr size_t longest = 600;
+  const std::string subject = SubjectOf(mail);
+  if (!mail.IsAnswer && !IsAnyOf(subject, {&AnswerSubject, 1})) return false;
+  if (mail.IsByMachine || mail.Words.size() > longest) return false;
+  if (IsAnyOf(subject.substr(0, subject.find(':')) + "\n" + mail.Words + " ", {&Away, 1})) return false;
+  const std::string said = OnlyWish(mail);
+  for (size_t begin = 0, end = 0; begin < said.size(); begin = end + 1) {
+    end = std::min(said.find_first_of(".!?", begin), said.size());
+    const std::string sentence = Trim(said.substr(begin, end - begin));
+    if (!sentence.empty() && !IsThanksAlone(sentence, mail.Writer) &&
+        !IsQuestionOrOrder(sentence, end < said.size() && said[end] == '?'))
+      return true;
+  }
+  return false;
 }
 
 std::string WordsToJudge(const TReturnedMailResult &mail) {
@@ -307,6 +376,8 @@ bool SoundsLikeNo(const std::string &words) {
            return IsAnyOf(Trim(sentence), Wishes) || IsAnyOf(Trim(sentence), Refusals);
          });
 }
+
+bool AnswersNo(const std::string &words) { return SoundsLikeNo(words) || RefusesShortly(words); }
 
 bool IsThanksAlone(const std::string &words, const std::string &writer) {
   const std::vector<std::string> parts = ParseTokens(words, ".,!"),

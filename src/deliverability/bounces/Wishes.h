@@ -8,6 +8,8 @@
 enum class Wish { None, Perhaps, Certain };
 /// Nothing here proves who has written the mail.
 Wish WantsNoMore(const TReturnedMailResult &mail);
+/// A short answer says more than thanks, questions and orders: nobody knows all words for a "no".
+bool MayMeanNo(const TReturnedMailResult &mail);
 
 /// For people to judge by, on one line: what he wrote, from its beginning, and the sentences that sound so when they stand too far
 /// behind.
@@ -15,6 +17,8 @@ std::string WordsToJudge(const TReturnedMailResult &mail);
 /// Nothing else is said, or something in it sounds so.
 bool IsWishAlone(const std::string &words);
 bool SoundsLikeNo(const std::string &words);
+/// The same of an answer to a message, where "no, thanks" is enough.
+bool AnswersNo(const std::string &words);
 /// Nothing but thanks, in `words` that `writer` is to be judged by: an address. Whatever else is said there counts.
 bool IsThanksAlone(const std::string &words, const std::string &writer);
 /// Sounds so in what somebody else has noted about him: "refuse la newsletter", "said no by phone".

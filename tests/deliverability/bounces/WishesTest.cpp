@@ -52,6 +52,60 @@ TEST(Wishes, CountAtOnceOnlyWhenNothingElseIsSaid) {
   for (const auto &[text, wish, subject] : cases) EXPECT_EQ(WantsNoMore(Answer(text, subject)), wish) << text;
 }
 
+TEST(Wishes, InAFewWordsAreHeard) {
+  for (const char *words : {"Please no more, thank you.",
+                            "No more, please!",
+                            "No thank you, no more.",
+                            "Please, no more of these.",
+                            "No thanks, not for me.",
+                            "Not any more, please.",
+                            "I would rather not get these.",
+                            "Please take me off.",
+                            "Bitte nichts mehr schicken.",
+                            "Bitte nichts mehr, danke.",
+                            "Nein danke, kein Bedarf.",
+                            "Kein Bedarf mehr.",
+                            "Bitte senden Sie mir nichts mehr.",
+                            "Ich brauche das nicht.",
+                            "Nie wieder!",
+                            "Bitte nicht.",
+                            "Bitte löschen.",
+                            "Bitte raus.",
+                            "Plus rien, s'il vous plaît.",
+                            "Non merci.",
+                            "Ça suffit.",
+                            "Je ne veux plus rien recevoir.",
+                            "No más, por favor.",
+                            "Nada más, gracias.",
+                            "No gracias.",
+                            "No me mandéis nada."}) {
+    EXPECT_EQ(WantsNoMore(Answer(words + std::string("\r\n\r\nEva Kern"))), Wish::Perhaps) << words;
+  }
+}
+
+/// Whatever the words are: the person who reads them decides.
+TEST(Wishes, AreSoughtInEveryShortAnswerThatSaysSomethingElse) {
+  for (const char *words :
+       {"You are getting on my nerves.", "Lasst mich in Frieden", "Danke. Ich verzichte.", "Oubliez-moi !", "Olvidadme",
+        "Why do I get this?", "Please, 3 of these newsletters a week?", "Nein.", "Thanks! I moved on, bye", "NO"})
+    EXPECT_TRUE(MayMeanNo(Answer(words))) << words;
+  for (const char *words :
+       {"Thank you!", "Hello Maria,\r\n\r\nthank you very much!\r\nBest regards\r\nEva Kern",
+        "Vielen Dank, sehr schön!", "2 tickets for Saturday, please", "Gracias, quiero 2 cajas.",
+        "Twelve candles, please.", "Bitte reservieren Sie mir einen Tisch.", "Do you have it in blue?",
+        "Wann öffnen Sie am Samstag?", "Could you tell me your opening hours?", "Thanks! What does it cost?",
+        "Quel est le prix ?", "I am out of the office until Monday.", "Ich bin bis zum 7. Januar im Urlaub."})
+    EXPECT_FALSE(MayMeanNo(Answer(words))) << words;
+  TReturnedMailResult bySubject = Answer("Leave it.", "[EXTERN] AW: Im Urlaub");
+  bySubject.IsAnswer = false; // some mail programs name no message
+  EXPECT_TRUE(MayMeanNo(bySubject));
+  const std::string words = "Leave it.", machine = "Auto-Submitted: auto-replied\r\n";
+  EXPECT_FALSE(MayMeanNo(Answer(words, "Re: News", machine)));
+  EXPECT_FALSE(MayMeanNo(Answer(words, "Abwesenheitsnotiz: News")));
+  EXPECT_FALSE(MayMeanNo(Answer("Thank you!" + OutlookCatalan))) << "what he answers isn't his";
+  EXPECT_FALSE(MayMeanNo(Answer(words + std::string(700, 'x'))));
+}
+
 TEST(Wishes, ArentReadOutOfTheQuotedMessageInAnyLanguage) {
   for (const std::string &quote : {OutlookCatalan, OutlookRussian}) {
     EXPECT_EQ(WantsNoMore(Answer("Perfecte, venim dos." + quote)), Wish::None) << quote;
@@ -173,8 +227,9 @@ TEST(Wishes, StandInNotesOfOwners) {
         "does not want advertising", "said no by phone", "nicht anschreiben", "will keine Werbung",
         "Möchte nicht per Mail informiert werden", "A dit non au téléphone", "Dice que no"})
     EXPECT_TRUE(NotesNo(words)) << words;
-  for (const char *words : {"no sugar", "refuse les livraisons le samedi", "kein Zucker", "likes the newsletter",
-                            "Client depuis 2019", "no tiene coche", "Knows nothing about candles"})
+  for (const char *words :
+       {"no sugar", "refuse les livraisons le samedi", "kein Zucker", "likes the newsletter", "Client depuis 2019",
+        "no tiene coche", "Nein danke", "No más", "Non merci", "Knows nothing about candles"})
     EXPECT_FALSE(NotesNo(words)) << words;
 }
 
