@@ -13,9 +13,8 @@ struct TPopMailbox::TSession {
 
   TSession(const TPopSetup &setup, std::stop_token stopped)
       : stop(std::move(stopped)), silence(setup.TimeOut), host(setup.Host), port(static_cast<unsigned>(setup.Port)),
-        mayBeUnencrypted(setup.MayBeUnencrypted), isChecked(setup.Port != 995 && !setup.Apop) {
-    const bool secure = setup.Port == 995;
-    transfer.SetUrl((secure ? "pop3s://" : "pop3://") + setup.Host + ":" + std::to_string(setup.Port) + "/");
+        mayBeUnencrypted(setup.MayBeUnencrypted), isChecked(!setup.Apop) {
+    BeginEncrypted(setup.Port == 995);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "pop3,pop3s");
     transfer.Set(CURLOPT_PROXY, "");
     transfer.Set(CURLOPT_USE_SSL, static_cast<long>(CURLUSESSL_TRY));
@@ -27,10 +26,35 @@ struct TPopMailbox::TSession {
     transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(setup.TimeOut));
     transfer.Set(CURLOPT_MAXAGE_CONN, 3600L);
     transfer.OnHeader = [this](std::string_view line) {
+      transfer.LongestPause = {};
       if (reply.empty() && !connected && onConnected) onConnected();
       connected = true;
       if (!reply.starts_with(Refusal)) reply = TrimView(line); // libcurl then says goodbye, which is answered, too
     };
+  }
+
+  void BeginEncrypted(bool encrypted) {
+    beginsEncrypted = encrypted;
+    transfer.SetUrl((encrypted ? "pop3s://" : "pop3://") + host + ":" + std::to_string(port) + "/");
+  }
+
+  CURLcode Exchange() { return transfer.Run(stop, {silence, silence}, &connections); }
+
+  /// Port 995 is encrypted from the first byte, and everywhere else the server speaks first. Who says nothing there waits for
+  /// encryption, most likely.
+  CURLcode Begin() {
+    if (connected || beginsEncrypted) return Exchange();
+    constexpr std::chrono::milliseconds longestGreeting(3000);
+    transfer.LongestPause = std::min(longestGreeting, silence);
+    const CURLcode result = Exchange();
+    transfer.LongestPause = {};
+    if (result != CURLE_OPERATION_TIMEDOUT || connected || stop.stop_requested()) return result;
+    if (transfer.Info<curl_off_t>(CURLINFO_CONNECT_TIME_T) > 0) {
+      BeginEncrypted(true);
+      if (const CURLcode encrypted = Exchange(); encrypted != CURLE_SSL_CONNECT_ERROR) return encrypted;
+      BeginEncrypted(false);
+    }
+    return Exchange(); // it was only slow
   }
 
   void GiveLogin(const TPopSetup &setup) {
@@ -62,14 +86,14 @@ struct TPopMailbox::TSession {
     transfer.Set(CURLOPT_CUSTOMREQUEST, Replace(command, "%", "%25")); // libcurl reads it as a part of an address
     transfer.Set(CURLOPT_NOBODY, answer ? 0L : 1L);
     transfer.OnData = std::move(answer);
-    CURLcode result = transfer.Run(stop, {silence, silence}, &connections);
+    CURLcode result = Begin();
     // Then the server has heard nothing of the login yet.
     if (const Encryption next = EncryptionAfter(result); next != Encryption::Checked && isChecked) {
       reply.clear();
       if (!IsInOwnNetwork(host, transfer.TextInfo(CURLINFO_PRIMARY_IP)) && !(mayBeUnencrypted && mayBeUnencrypted()))
         throw ETovarelle(LocFormat("qsLoginNotEncrypted", host));
       SetEncryption(transfer, next);
-      result = transfer.Run(stop, {silence, silence}, &connections);
+      result = Exchange();
     }
     if (stop.stop_requested() && result != CURLE_OK) throw EAbort();
     if (!reply.starts_with(Refusal) &&
@@ -87,7 +111,7 @@ struct TPopMailbox::TSession {
   void Forget() {
     transfer.Set(CURLOPT_CUSTOMREQUEST, "RSET");
     transfer.Set(CURLOPT_NOBODY, 1L);
-    transfer.Run(stop, {silence, silence}, &connections);
+    Exchange();
   }
 
   std::string ErrorText(CURLcode result) const {
@@ -114,7 +138,7 @@ struct TPopMailbox::TSession {
   const std::function<bool()> mayBeUnencrypted;
   const bool isChecked; // the login needs the encryption that a server offers
   std::function<void()> onConnected;
-  bool connected = false, isLoggedIn = false;
+  bool beginsEncrypted = false, connected = false, isLoggedIn = false;
   std::string reply; // the server's last line
   TOpenConnections connections;
   TTransfer transfer;

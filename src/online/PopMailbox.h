@@ -14,7 +14,7 @@
 struct TPopSetup {
   std::string Host = {}, UserName = {}, Password = {};
   int TimeOut = 15000; // milliseconds in which nothing moves
-  int Port = 110;      // 995 is encrypted from the start; others when the server offers it
+  int Port = 110;      // 995 is encrypted from the start; others as the server has it
   bool Apop = false;   // log in with APOP and nothing else, which shows nobody the password
   /// Asked when the server doesn't encrypt and isn't in the own network. Without it the answer is no.
   std::function<bool()> MayBeUnencrypted = {};

@@ -25,8 +25,11 @@
 #include "support/ScriptedAsk.h"
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
+#include <chrono>
 #include <gmock/gmock.h>
 #include <stop_token>
+#include <thread>
+#include <utility>
 
 using namespace testing;
 
@@ -125,6 +128,29 @@ TEST_F(BounceCollection, LogsInNormallyWhereAGreetingOffersAnotherWay) {
       Run({.Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "top secret", .Port = server.Port()}}}});
   EXPECT_EQ(results.Error, "");
   EXPECT_EQ(login, "USER me\r\nPASS top secret\r\n");
+}
+
+TEST_F(BounceCollection, ReadsAMailboxThatIsEncryptedFromTheStartOnAnyPort) {
+  TPopPeer peer(true);
+  peer.AddMail("1", Ordinary);
+  const TBouncesResults results = Run({.Accounts = {{Setup(peer)}}});
+  EXPECT_EQ(results.Error, "");
+  EXPECT_EQ(results.Examined, 1);
+}
+
+TEST_F(BounceCollection, TakesNoSlowServerForAnEncryptedOne) {
+  bool isSlow = true;
+  TScriptedServer server([&](TScriptedServer::TConnection &connection, int) {
+    if (std::exchange(isSlow, false)) std::this_thread::sleep_for(std::chrono::milliseconds(3500));
+    connection.Write("+OK ready\r\n");
+    for (std::string line; !(line = connection.ReadLine()).empty();)
+      connection.Write(line.starts_with("STAT")   ? "+OK 0 0\r\n"
+                       : line.starts_with("CAPA") ? "-ERR what?\r\n"
+                                                  : "+OK\r\n");
+  });
+  EXPECT_EQ(
+      Run({.Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = server.Port()}}}}).Error,
+      "");
 }
 
 TEST_F(BounceCollection, ReadsAMailboxAndDeletesWhatItHasSaved) {

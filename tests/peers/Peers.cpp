@@ -164,11 +164,12 @@ Group root
   WaitForPort(port_, *process_, path + "output");
 }
 
-TPopPeer::TPopPeer() {
+TPopPeer::TPopPeer(bool encrypted) {
   OpenFolder(folder_);
   const std::string path = folder_.Path();
   for (const char *name : {"mail/new", "mail/cur", "mail/tmp", "run"}) ForcePath(path + name);
   WriteFile(path + "users", "me:{PLAIN}secret\n");
+  if (encrypted) MakeCertificate(path);
   const bool isRoot = geteuid() == 0;
   // The mails belong to another user, who must get through the test's own folders.
   for (std::filesystem::path parent = path; isRoot && parent.has_relative_path(); parent = parent.parent_path())
@@ -179,13 +180,14 @@ TPopPeer::TPopPeer() {
   const std::string ownUsers =
       fmt::format("default_login_user = {0}\ndefault_internal_user = {0}\ndefault_internal_group = {1}", self,
                   getgrgid(getegid())->gr_name);
-  WriteFile(path + "conf",
-            fmt::format(R"(
+  WriteFile(
+      path + "conf",
+      fmt::format(R"(
 base_dir = {path}run
 log_path = {path}log
 protocols = pop3
 listen = 127.0.0.1
-ssl = no
+{ssl}
 disable_plaintext_auth = no
 auth_mechanisms = plain apop
 pop3_no_flag_updates = yes
@@ -202,6 +204,7 @@ userdb {{
 service pop3-login {{
   inet_listener pop3 {{
     port = {port}
+    ssl = {encrypted}
   }}
   inet_listener pop3s {{
     port = 0
@@ -215,10 +218,13 @@ service anvil {{
   chroot =
 }}
 )",
-                        fmt::arg("path", path), fmt::arg("port", port_),
-                        fmt::arg("user", isRoot ? "first_valid_uid = 1" : ownUsers), fmt::arg("self", self),
-                        fmt::arg("uid", isRoot ? "mail" : std::to_string(geteuid())),
-                        fmt::arg("gid", isRoot ? "mail" : std::to_string(getegid()))));
+                  fmt::arg("path", path), fmt::arg("port", port_), fmt::arg("encrypted", encrypted ? "yes" : "no"),
+                  fmt::arg("ssl", encrypted
+                                      ? "ssl = yes\nssl_cert = <" + path + "cert.pem\nssl_key = <" + path + "key.pem"
+                                      : "ssl = no"),
+                  fmt::arg("user", isRoot ? "first_valid_uid = 1" : ownUsers), fmt::arg("self", self),
+                  fmt::arg("uid", isRoot ? "mail" : std::to_string(geteuid())),
+                  fmt::arg("gid", isRoot ? "mail" : std::to_string(getegid()))));
   process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/dovecot", "-F", "-c", path + "conf"},
                                              path + "output");
   WaitForPort(port_, *process_, path + "output");

@@ -107,7 +107,8 @@ private:
 /// A POP3 server for the login "me" with the password "secret", in the clear and by APOP.
 class TPopPeer {
 public:
-  TPopPeer();
+  /// `encrypted`: from the first byte, with a certificate that nobody signed.
+  explicit TPopPeer(bool encrypted = false);
   /// The mails, each a file.
   std::string Folder() const { return folder_ / "mail/new/"; }
   void AddMail(const std::string &name, const std::string &mail) const;

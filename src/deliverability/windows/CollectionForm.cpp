@@ -1,15 +1,17 @@
 #include "deliverability/windows/CollectionForm.h"
+#include "deliverability/Blacklists.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "workspace/Workspace.h"
 #include <QCloseEvent>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
 
-TCollectionForm::TCollectionForm(TCollections &collections, TReport report)
-    : TTradForm("CollectionForm"), collections_(collections), report_(report), picture_(new QLabel), text_(new QLabel),
+TCollectionForm::TCollectionForm(TWorkspace &workspace, TReport report)
+    : TTradForm("CollectionForm"), workspace_(workspace), report_(report), picture_(new QLabel), text_(new QLabel),
       bar_(new QProgressBar), button_(new QPushButton) {
   text_->setObjectName("Report");
   text_->setTextFormat(Qt::PlainText); // subjects of mails and words of servers
@@ -44,6 +46,7 @@ bool TCollectionForm::Run(const TStart &start) {
                                            bool &) { ShowProgress(done, total, text); }});
   if (!isRunning_) return false;
   ShowModal();
+  workspace_.Blacklists.SettleDoubts();
   return wentWell_;
 }
 
@@ -68,7 +71,7 @@ void TCollectionForm::ShowReport(const TBouncesResults &results) {
 }
 
 void TCollectionForm::Stop() {
-  collections_.Cancel();
+  workspace_.Collections.Cancel();
   button_->setEnabled(false);
 }
 

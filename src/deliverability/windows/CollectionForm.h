@@ -1,4 +1,5 @@
-// The window before a collection of bounces or complaints: what happens, how far it is, then what it has brought.
+// The window before a collection of bounces or complaints: what happens, how far it is, then what it has brought. Whoever seems to
+// want no more messages is asked about right after it.
 #pragma once
 #include "deliverability/Collections.h"
 #include "ui/TradForm.h"
@@ -7,6 +8,7 @@
 class QLabel;
 class QProgressBar;
 class QPushButton;
+class TWorkspace;
 
 class TCollectionForm : public TTradForm {
   Q_OBJECT
@@ -14,7 +16,7 @@ public:
   /// Starts the collection with these callbacks; false when it can't start.
   using TStart = std::function<bool(TCollections::TCallbacks)>;
   using TReport = std::string (*)(const TBouncesResults &results);
-  TCollectionForm(TCollections &collections, TReport report);
+  TCollectionForm(TWorkspace &workspace, TReport report);
   /// Returns when the person has read the report. True when all went well.
   bool Run(const TStart &start);
 
@@ -27,7 +29,7 @@ private:
   void ShowReport(const TBouncesResults &results);
   void Stop();
 
-  TCollections &collections_;
+  TWorkspace &workspace_;
   TReport report_;
   QLabel *picture_, *text_;
   QProgressBar *bar_;

@@ -215,9 +215,9 @@ void TListsPage::Collect(const QString &source) {
     const TBlacklists::ImportMode mode = lists.AddOrReplaceBLOrNPAI(list);
     if (mode == TBlacklists::ImportMode::Cancel) return;
     const bool keep = mode == TBlacklists::ImportMode::Complete;
-    if (source == "aBouncesPOP") TPOPSitesForm(Workspace(), collections, keep).Run();
+    if (source == "aBouncesPOP") TPOPSitesForm(Workspace(), keep).Run();
     else if (source == "aBouncesEML") CollectMessageFiles(keep);
-    else if (outlook) TFormOutlookSelFolder(collections, std::move(outlook), keep).ShowModal();
+    else if (outlook) TFormOutlookSelFolder(Workspace(), std::move(outlook), keep).ShowModal();
     else CollectRouting(keep);
   }
   lists.Reload(list);
@@ -234,7 +234,7 @@ void TListsPage::CollectMessageFiles(bool keep) {
                                             .enterLeaves = true});
   if (!act) return;
   TCollections &collections = Workspace().Collections;
-  TCollectionForm(collections, [](const TBouncesResults &results) {
+  TCollectionForm(Workspace(), [](const TBouncesResults &results) {
     return BounceReport(results, false);
   }).Run([&](TCollections::TCallbacks callbacks) {
     return collections.UpdateBounces({.Keep = keep, .MessageFolder = *folder, .DeleteFiles = act == "qsdestroy"},
@@ -247,7 +247,7 @@ void TListsPage::CollectRouting(bool keep) {
   std::optional<TBouncesRequest> request = collections.RoutingRequest();
   if (!request) return;
   request->Keep = keep;
-  TCollectionForm(collections, [](const TBouncesResults &results) {
+  TCollectionForm(Workspace(), [](const TBouncesResults &results) {
     return BounceReport(results, true);
   }).Run([&](TCollections::TCallbacks callbacks) {
     return collections.UpdateBounces(std::move(*request), std::move(callbacks));
@@ -256,7 +256,7 @@ void TListsPage::CollectRouting(bool keep) {
 
 void TListsPage::CollectAbuses() {
   TCollections &collections = Workspace().Collections;
-  TCollectionForm(collections, AbusesReport).Run([&](TCollections::TCallbacks callbacks) {
+  TCollectionForm(Workspace(), AbusesReport).Run([&](TCollections::TCallbacks callbacks) {
     return collections.UpdateAbuses(std::move(callbacks));
   });
 }

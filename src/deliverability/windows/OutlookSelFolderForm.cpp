@@ -3,6 +3,7 @@
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/Windows.h"
+#include "workspace/Workspace.h"
 #include <QHBoxLayout>
 #include <QPushButton>
 #include <QSignalBlocker>
@@ -15,9 +16,8 @@ namespace {
 constexpr int EntryIDRole = Qt::UserRole;
 } // namespace
 
-TFormOutlookSelFolder::TFormOutlookSelFolder(TCollections &collections, std::unique_ptr<TOutlookSession> session,
-                                             bool keep)
-    : TTradForm("FormOutlookSelFolder"), collections_(collections), tree_(new QTreeWidget), keep_(keep) {
+TFormOutlookSelFolder::TFormOutlookSelFolder(TWorkspace &workspace, std::unique_ptr<TOutlookSession> session, bool keep)
+    : TTradForm("FormOutlookSelFolder"), workspace_(workspace), tree_(new QTreeWidget), keep_(keep) {
   tree_->setObjectName("tvFolders");
   tree_->setHeaderHidden(true);
   tree_->setMinimumSize(420, 320);
@@ -99,10 +99,11 @@ std::vector<std::string> TFormOutlookSelFolder::Chosen() const {
 }
 
 void TFormOutlookSelFolder::Collect() {
-  TCollectionForm form(collections_, [](const TBouncesResults &results) { return BounceReport(results, false); });
+  TCollectionForm form(workspace_, [](const TBouncesResults &results) { return BounceReport(results, false); });
   const bool wentWell = form.Run([this](TCollections::TCallbacks callbacks) {
-    return collections_.UpdateBounces(
-        {.Keep = keep_, .Outlook = {.Open = collections_.OpenOutlook, .Folders = Chosen()}}, std::move(callbacks));
+    return workspace_.Collections.UpdateBounces(
+        {.Keep = keep_, .Outlook = {.Open = workspace_.Collections.OpenOutlook, .Folders = Chosen()}},
+        std::move(callbacks));
   });
   keep_ |= wentWell; // a further collection mustn't replace what this one has brought
 }

@@ -6,12 +6,13 @@
 
 class QPushButton;
 class QTreeWidget;
+class TWorkspace;
 class QTreeWidgetItem;
 
 class TFormOutlookSelFolder : public TTradForm {
   Q_OBJECT
 public:
-  TFormOutlookSelFolder(TCollections &collections, std::unique_ptr<TOutlookSession> session, bool keep);
+  TFormOutlookSelFolder(TWorkspace &workspace, std::unique_ptr<TOutlookSession> session, bool keep);
 
 private:
   void ShowFolders(std::vector<TMAPI_FolderInfo> folders);
@@ -20,7 +21,7 @@ private:
   std::vector<std::string> Chosen() const;
   void Collect();
 
-  TCollections &collections_;
+  TWorkspace &workspace_;
   QTreeWidget *tree_;
   QPushButton *ok_;
   bool keep_;

@@ -4,6 +4,7 @@
 #include "shared/Loc.h"
 #include "ui/Look.h"
 #include "ui/NumberEdit.h"
+#include "workspace/Workspace.h"
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QLabel>
@@ -13,9 +14,9 @@
 
 constexpr int HintWidth = 340;
 
-TPOPSitesForm::TPOPSitesForm(TSession &session, TCollections &collections, bool keep)
-    : TSitesForm("POPSitesForm", session.Ask, "mailbox"), session_(session), collections_(collections),
-      path_(session.Folders.ApplicationData() + TPOPSites::FileName), keep_(keep) {
+TPOPSitesForm::TPOPSitesForm(TWorkspace &workspace, bool keep)
+    : TSitesForm("POPSitesForm", workspace.Ask, "mailbox"), workspace_(workspace),
+      path_(workspace.Folders.ApplicationData() + TPOPSites::FileName), keep_(keep) {
   one_ = AddButton("acGetBouncesOneSite", [this] { Collect(false); });
   all_ = AddButton("acGetBouncesAllSites", [this] { Collect(true); });
   Build(MakeFields(), "acNewSite", "acDeleteSite");
@@ -62,6 +63,8 @@ std::vector<std::string> TPOPSitesForm::Names() const {
   return names;
 }
 
+void TPOPSitesForm::AddSite() { sites_.AddSite().UserName = workspace_.Campaign.Preferences.Smtp.UserName; }
+
 void TPOPSitesForm::ShowSite() {
   const TPOPSite site = Index() >= 0 ? sites_.Sites[static_cast<size_t>(Index())] : TPOPSite();
   name_->setText(QString::fromStdString(site.NickName));
@@ -95,22 +98,22 @@ void TPOPSitesForm::Collect(bool all) {
   if (request.Accounts.empty()) return;
   const std::string name = sites_.Sites[static_cast<size_t>(std::max(0, Index()))].NickName;
   try {
-    sites_.Save(path_, &session_.Ask); // what was typed has been tried: it isn't to be typed again
+    sites_.Save(path_, &workspace_.Ask); // what was typed has been tried: it isn't to be typed again
   } catch (const EAbort &) {
     return;
   } catch (const ETovarelle &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
+    workspace_.Ask.Tell(error.what(), Picture::Error);
   }
   FillList(std::max(0, sites_.ExistsNickName(name))); // other programs may have added some
-  TCollectionForm form(collections_, [](const TBouncesResults &results) { return BounceReport(results, false); });
+  TCollectionForm form(workspace_, [](const TBouncesResults &results) { return BounceReport(results, false); });
   const bool wentWell = form.Run([&](TCollections::TCallbacks callbacks) {
-    return collections_.UpdateBounces(std::move(request), std::move(callbacks));
+    return workspace_.Collections.UpdateBounces(std::move(request), std::move(callbacks));
   });
   keep_ |= wentWell; // one account after the other mustn't replace what the first has brought
 }
 
 void TPOPSitesForm::Run() {
-  if (!sites_.Load(path_)) session_.Ask.Tell(LocFormat("qsPopSitesDamaged", path_ + ".damaged"), Picture::Error);
+  if (!sites_.Load(path_)) workspace_.Ask.Tell(LocFormat("qsPopSitesDamaged", path_ + ".damaged"), Picture::Error);
   FillList(0);
-  ShowUntilStored([this] { sites_.Save(path_, &session_.Ask); });
+  ShowUntilStored([this] { sites_.Save(path_, &workspace_.Ask); });
 }

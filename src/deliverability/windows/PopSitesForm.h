@@ -8,12 +8,13 @@ class QLabel;
 class QLineEdit;
 class QRadioButton;
 class TNumberEdit;
+class TWorkspace;
 
 class TPOPSitesForm : public TSitesForm {
   Q_OBJECT
 public:
   /// `keep`: what is collected completes the list of bounces, else it replaces what was collected before.
-  TPOPSitesForm(TSession &session, TCollections &collections, bool keep);
+  TPOPSitesForm(TWorkspace &workspace, bool keep);
   /// Shows it, and stores the accounts when it is closed.
   void Run();
 
@@ -21,15 +22,14 @@ private:
   QWidget *MakeFields();
   std::vector<std::string> Names() const override;
   /// Mostly bounces come back to the mailbox that sends. Its password is typed again: the server here is another one.
-  void AddSite() override { sites_.AddSite().UserName = session_.Campaign.Preferences.Smtp.UserName; }
+  void AddSite() override;
   void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }
   void Rename(int index, const std::string &name) override { sites_.Sites[static_cast<size_t>(index)].NickName = name; }
   void ShowSite() override;
   void TakeSite() override;
   void Collect(bool all);
 
-  TSession &session_;
-  TCollections &collections_;
+  TWorkspace &workspace_;
   TPOPSites sites_;
   const std::string path_;
   bool keep_;

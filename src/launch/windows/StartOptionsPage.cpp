@@ -75,7 +75,7 @@ void TStartOptionsPage::AddFetching() {
   accounts->setAutoDefault(false);
   connect(accounts, &QPushButton::clicked, this, [this] {
     PostOnce(this, "accounts", [this] {
-      TPOPSitesForm(workspace_, workspace_.Collections, true).Run();
+      TPOPSitesForm(workspace_, true).Run();
       workspace_.Blacklists.CheckFiles();
     });
   });

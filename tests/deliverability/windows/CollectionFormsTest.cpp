@@ -141,7 +141,7 @@ TEST_F(CollectionForms, ARoutedCampaignOffersItsBouncesOnce) {
 }
 
 TEST_F(CollectionForms, ALongReasonIsShownWhole) {
-  TCollectionForm form(workspace.Collections, [](const TBouncesResults &results) { return results.Error; });
+  TCollectionForm form(workspace, [](const TBouncesResults &results) { return results.Error; });
   TPerson person;
   person.Then([](QWidget &shown) {
     const auto text = shown.findChild<QLabel *>("Report");
@@ -158,6 +158,27 @@ TEST_F(CollectionForms, ALongReasonIsShownWhole) {
     });
     return true;
   });
+}
+
+TEST_F(CollectionForms, WhoPerhapsWantsNoMoreIsAskedAboutAtOnce) {
+  workspace.Campaign.Recipients.LoadFromText("Email\r\neva@c.example\r\n");
+  ForcePath(disk / "mails/");
+  WriteFile(disk / "mails/1.eml",
+            "From: eva@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\n\r\nNo more!\r\n");
+  ask.AnswerTicks(std::vector{true});
+  TPerson person;
+  person.Then([](QWidget &form) {
+    EXPECT_TRUE(WaitUntil([&] { return form.findChild<QLabel *>("Report")->text().contains("Messages read: 1"); }));
+    Click(form, "CloseBut");
+  });
+  TCollectionForm(workspace, [](const TBouncesResults &results) {
+    return BounceReport(results, false);
+  }).Run([&](TCollections::TCallbacks callbacks) {
+    return workspace.Collections.UpdateBounces({.MessageFolder = disk / "mails/"}, std::move(callbacks));
+  });
+  ASSERT_EQ(ask.Ticks.rows.size(), 1u);
+  EXPECT_EQ(ask.Ticks.rows[0].text, "No more!");
+  EXPECT_TRUE(workspace.Blacklists.CreateRowlists(false).Lists->IsInBlackList("eva@c.example"));
 }
 
 TEST_F(CollectionForms, OneCollectionAtATime) {

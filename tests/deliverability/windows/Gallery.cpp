@@ -157,20 +157,19 @@ int main(int argc, char **argv) {
     sites.Sites[0].UserName = "retours@exemple.fr";
     sites.Sites[0].SetClearPassword("secret");
     sites.Save(workspace.Folders.ApplicationData() + TPOPSites::FileName);
-    TPOPSitesForm accounts(workspace, workspace.Collections, true);
+    TPOPSitesForm accounts(workspace, true);
     QTimer::singleShot(150, [&] {
       Save(accounts, folder + "7-accounts.png");
       accounts.close();
     });
     accounts.Run();
-    TFormOutlookSelFolder outlook(workspace.Collections, MemoryOutlook(), true);
+    TFormOutlookSelFolder outlook(workspace, MemoryOutlook(), true);
     outlook.findChild<QTreeWidget *>()->topLevelItem(1)->setCheckState(0, Qt::Checked);
     outlook.show();
     Save(outlook, folder + "9-outlook.png");
     outlook.close();
     // No such server: the report of a failure.
-    TCollectionForm collection(workspace.Collections,
-                               [](const TBouncesResults &results) { return BounceReport(results, false); });
+    TCollectionForm collection(workspace, [](const TBouncesResults &results) { return BounceReport(results, false); });
     QTimer::singleShot(400, [&] {
       Save(collection, folder + "8-report.png");
       collection.close();
