@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/CountedLinks.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/ListFiles.h"
@@ -37,6 +38,7 @@
 #include <QStackedWidget>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <filesystem>
 
 namespace {
@@ -219,7 +221,9 @@ void TStatisticsView::ShowCommands() {
   }
   const bool isMade = !made_.empty() && !reporting_->IsRunning();
   for (QAction *command : pageCommands_) command->setEnabled(isMade);
-  const bool hasLinks = workspace_.Campaign.Content.Links.GetTrackedLinksActiveCount(true) > 0;
+  const TMessageContent &content = workspace_.Campaign.Content;
+  const bool hasLinks = std::ranges::any_of(content.Links.Items(),
+                                            [&](const TTrackedLink &link) { return CountsInResults(content, link); });
   for (QAction *command : listCommands_) command->setEnabled(hasLinks && !reporting_->IsRunning());
 }
 

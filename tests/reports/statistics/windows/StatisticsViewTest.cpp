@@ -5,6 +5,7 @@
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include <QAction>
 #include <QLabel>
 #include <QPdfDocument>
 #include <QPdfSelection>
@@ -173,6 +174,18 @@ TEST_F(StatisticsView, WithoutFollowedOpeningsTheirPageIsClosed) {
   Make();
   EXPECT_TRUE(Find(*view, "BtnClicks")->isEnabled());
   EXPECT_FALSE(Find(*view, "BtnOpens")->isEnabled());
+}
+
+TEST_F(StatisticsView, ListsLinksOnlyWhenThereAreAny) {
+  Make();
+  const auto *const list = view->findChild<QAction *>("TBXExportStatsRTFSimpleLinksList");
+  EXPECT_TRUE(list->isEnabled());
+  workspace.Campaign.Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = false;
+    for (const TTrackedLink &link : std::vector(message.Links.Items())) message.Links.SetHits(link.LinkId, 0);
+  });
+  Make();
+  EXPECT_FALSE(list->isEnabled());
 }
 
 } // namespace
