@@ -59,9 +59,10 @@ struct TLeaving {
 };
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
-/// the same mail, isn't named again. `lists`: those of whom they wrote to.
-void AddDoubtful(const std::string &folder, const std::map<std::string, TLeaving> &leaving,
-                 const std::map<std::string, std::vector<std::string>> &lists) {
+/// the same mail, isn't named again. `lists`: those of whom they wrote to. Gives the new mails, and about whom each is.
+std::set<std::pair<std::string, std::string>>
+AddDoubtful(const std::string &folder, const std::map<std::string, TLeaving> &leaving,
+            const std::map<std::string, std::vector<std::string>> &lists) {
   std::map<std::string, TRowlists> blocked;
   std::map<std::string, TRemovals> removals;
   for (const auto &[to, names] : lists)
@@ -71,7 +72,8 @@ void AddDoubtful(const std::string &folder, const std::map<std::string, TLeaving
       LoadList(list, folder + name);
       blocked[name].Add(ListKind::Emails, list);
     }
-  if (blocked.empty()) return;
+  std::set<std::pair<std::string, std::string>> added;
+  if (blocked.empty()) return added;
   ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
     std::set<std::pair<std::string, std::string>> asked; // mails and people
     for (const TUnsettledPerson &person : unsettled) asked.emplace(person.Message, LowerText(person.Who));
@@ -87,9 +89,11 @@ void AddDoubtful(const std::string &folder, const std::map<std::string, TLeaving
           person.List = name;
           unsettled.push_back(person);
           asked.insert(mail);
+          added.insert(mail);
         }
       }
   });
+  return added;
 }
 
 void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBouncesRequest &request,
@@ -114,7 +118,10 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
     }
     KeepSaidNoTo(folder, PlaceOfCompany(to), saidNo);
   }
-  AddDoubtful(folder, leaving, lists);
+  std::set<std::string> mails;
+  for (const auto &[mail, who] : AddDoubtful(folder, leaving, lists))
+    if (!request.IsRecipient || request.IsRecipient(who)) mails.insert(mail);
+  results.Doubtful += static_cast<int>(mails.size());
 }
 
 /// What a mail tells of the person it is about.

@@ -22,6 +22,7 @@ struct TBouncesResults {
   int Examined = 0, Found = 0;               // messages; bounces that are new
   std::set<std::string> Unsubscribed = {};   // who asked by mail; people see who it is
   std::set<std::string> UnsubscribedIn = {}; // the names of the blacklists that hold them now
+  int Doubtful = 0;                          // new mails of recipients that may ask for it
   int Complaints = 0;                        // new ones that mails told of
   int Unproven = 0; // bounces that quote nothing of this person's, and wait for a collection that can ask
   int Unread = 0;   // older mails for which a start of the program had no time

@@ -139,11 +139,13 @@ std::optional<TBouncesRequest> TCollections::RoutingRequest() {
 }
 
 std::string UnsubscribedReport(const TBouncesResults &results) {
-  if (results.Unsubscribed.empty()) return "";
+  const std::string doubtful = results.Doubtful > 0 ? LocFormat("qsDoubtfulByMail", results.Doubtful) : "";
+  if (results.Unsubscribed.empty()) return doubtful;
   std::string lists;
   for (const std::string &name : results.UnsubscribedIn) lists += (lists.empty() ? "" : ", ") + NameOfList(name);
   const std::vector<std::string> people(results.Unsubscribed.begin(), results.Unsubscribed.end());
-  return LocFormat("qsUnsubscribedByMail", static_cast<int>(people.size()), lists) + FirstOf(people);
+  return LocFormat("qsUnsubscribedByMail", static_cast<int>(people.size()), lists) + FirstOf(people) +
+         (doubtful.empty() ? "" : "\r\n" + doubtful);
 }
 
 std::string BounceReport(const TBouncesResults &results, bool fromRouting) {

@@ -364,7 +364,10 @@ TEST_F(BounceCollection, WhoAnswersWithoutAProofIsAskedAboutUnlessItIsNoNo) {
               std::string("From: ") + who + "@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\n" +
                   "In-Reply-To: <0102018@relay.example>\r\n\r\n" + words +
                   "\r\n\r\nOn Sat, 2 Jan 2027 Shop wrote:\r\n> No more winter!\r\n> Unsubscribe\r\n");
-  EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, IsEmpty());
+  const TBouncesResults results = Run(
+      {.MessageFolder = disk / "mails/", .IsRecipient = [](std::string_view who) { return who == "eva@c.example"; }});
+  EXPECT_THAT(results.Unsubscribed, IsEmpty());
+  EXPECT_THAT(BounceReport(results, false), HasSubstr("perhaps say \"no\": 1."));
   EXPECT_THAT(Asked(TClaim::Perhaps), UnorderedElementsAre("eva@c.example: Please no more, thank you.",
                                                            "tim@c.example: Lasst es gut sein, tim@d.example"));
 }
