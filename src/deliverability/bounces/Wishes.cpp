@@ -24,7 +24,7 @@ const std::string
               "((best|kind|warm) )?regards|(best|kind) wishes|best|cheers|(yours )?sincerely|(bien )?cordialement|"
               "(avec mes )?(meilleures |sincères )?salutations|bonne journée|(un )?(cordial |cordiales )?saludos?|"
               "atentamente)",
-    program = "((sent|gesendet|envoyé|enviado) (from|by|with|von|mit|de|depuis|desde|con) .*|"
+    program = "((sent|gesendet|envoyé|enviado) (from|by|with|von|mit|de|depuis|desde|con) .*|von mein.* gesendet|"
               "this (message|e-?mail) was automatically generated.*|"
               "(get|télécharge[rz]|obtener) outlook .*|outlook für .*)";
 
@@ -321,7 +321,7 @@ bool MayMeanNo(const TReturnedMailResult &mail) {
   if (!mail.IsAnswer && !IsAnyOf(subject, {&AnswerSubject, 1})) return false;
   if (mail.IsByMachine || mail.Words.size() > longest) return false;
   if (IsAnyOf(subject.substr(0, subject.find(':')) + "\n" + mail.Words + " ", {&Away, 1})) return false;
-  const std::string said = OnlyWish(mail);
+  const std::string said = Replace(OnlyWish(mail), "> ", ""); // right below a quote
   for (size_t begin = 0, end = 0; begin < said.size(); begin = end + 1) {
     end = std::min(said.find_first_of(".!?", begin), said.size());
     const std::string sentence = Trim(said.substr(begin, end - begin));

@@ -90,11 +90,12 @@ TEST(Wishes, AreSoughtInEveryShortAnswerThatSaysSomethingElse) {
         "Why do I get this?", "Please, 3 of these newsletters a week?", "Nein.", "Thanks! I moved on, bye", "NO"})
     EXPECT_TRUE(MayMeanNo(Answer(words))) << words;
   for (const char *words :
-       {"Thank you!", "Hello Maria,\r\n\r\nthank you very much!\r\nBest regards\r\nEva Kern",
-        "Vielen Dank, sehr schön!", "2 tickets for Saturday, please", "Gracias, quiero 2 cajas.",
-        "Twelve candles, please.", "Bitte reservieren Sie mir einen Tisch.", "Do you have it in blue?",
-        "Wann öffnen Sie am Samstag?", "Could you tell me your opening hours?", "Thanks! What does it cost?",
-        "Quel est le prix ?", "I am out of the office until Monday.", "Ich bin bis zum 7. Januar im Urlaub."})
+       {"Thank you!", "Vielen Dank!\r\n\r\nVon meinem iPhone gesendet", "> Our news\r\nThank you!",
+        "Hello Maria,\r\n\r\nthank you very much!\r\nBest regards\r\nEva Kern", "Vielen Dank, sehr schön!",
+        "2 tickets for Saturday, please", "Gracias, quiero 2 cajas.", "Twelve candles, please.",
+        "Bitte reservieren Sie mir einen Tisch.", "Do you have it in blue?", "Wann öffnen Sie am Samstag?",
+        "Could you tell me your opening hours?", "Thanks! What does it cost?", "Quel est le prix ?",
+        "I am out of the office until Monday.", "Ich bin bis zum 7. Januar im Urlaub."})
     EXPECT_FALSE(MayMeanNo(Answer(words))) << words;
   TReturnedMailResult bySubject = Answer("Leave it.", "[EXTERN] AW: Im Urlaub");
   bySubject.IsAnswer = false; // some mail programs name no message
