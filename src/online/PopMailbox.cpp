@@ -43,9 +43,9 @@ struct TPopMailbox::TSession {
   /// Port 995 is encrypted from the first byte, and everywhere else the server speaks first. Who says nothing there waits for
   /// encryption, most likely.
   CURLcode Begin() {
-    if (connected || beginsEncrypted) return Exchange();
     constexpr std::chrono::milliseconds longestGreeting(3000);
-    transfer.LongestPause = std::min(longestGreeting, silence);
+    if (connected || beginsEncrypted || silence <= longestGreeting) return Exchange(); // no time to try both
+    transfer.LongestPause = longestGreeting;
     const CURLcode result = Exchange();
     transfer.LongestPause = {};
     if (result != CURLE_OPERATION_TIMEDOUT || connected || stop.stop_requested()) return result;
