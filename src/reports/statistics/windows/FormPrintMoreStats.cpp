@@ -9,7 +9,7 @@
 #include <QPushButton>
 
 TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods,
-                                         bool openTracking)
+                                         const std::set<ReportPage> &empty)
     : TTradForm("FormPrintMoreStats") {
   const bool isExport = purpose == Purpose::Export;
   const auto grid = new QGridLayout(this);
@@ -27,8 +27,8 @@ TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::map<ReportP
     TChoice choice{page, new QCheckBox(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(page))), nullptr};
     choice.Box->setObjectName(QString::fromStdString(page == ReportPage::LinksList ? "chkLinksList" : "chk" + code));
     grid->addWidget(choice.Box, row, 0);
-    const bool canChoose = (page != ReportPage::Opens || openTracking) && !(isExport && page == ReportPage::Global);
-    choice.Box->setChecked(page != ReportPage::Opens || openTracking);
+    const bool canChoose = !empty.contains(page) && !(isExport && page == ReportPage::Global);
+    choice.Box->setChecked(!empty.contains(page));
     choice.Box->setEnabled(canChoose);
     if (const auto period = periods.find(page); period != periods.end()) {
       choice.Period = new QComboBox;

@@ -3,6 +3,7 @@
 #include "reports/statistics/ReportDocument.h"
 #include "ui/TradForm.h"
 #include <map>
+#include <set>
 #include <vector>
 
 class QCheckBox;
@@ -12,8 +13,8 @@ class TFormPrintMoreStats : public TTradForm {
   Q_OBJECT
 public:
   enum class Purpose { Print, Export };
-  /// `periods` are those that the pages show now. Without followed openings their page can't be chosen.
-  TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods, bool openTracking);
+  /// `periods` are those that the pages show now. Pages that are `empty` can't be chosen.
+  TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods, const std::set<ReportPage> &empty);
 
   /// The global page, which the others explain, comes first; the rest in the order of the boxes.
   std::vector<TDocumentPage> Chosen() const;

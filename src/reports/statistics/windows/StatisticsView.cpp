@@ -213,18 +213,26 @@ void TStatisticsView::FillTexts() {
     button->setText(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(page)));
 }
 
+std::set<ReportPage> TStatisticsView::EmptyPages() const {
+  const TMessageContent &content = workspace_.Campaign.Content;
+  std::set<ReportPage> empty;
+  if (!content.OpenTracking) empty.insert(ReportPage::Opens);
+  if (std::ranges::none_of(content.Links.Items(),
+                           [&](const TTrackedLink &link) { return CountsInResults(content, link); }))
+    empty.insert(ReportPage::LinksList);
+  return empty;
+}
+
 void TStatisticsView::ShowCommands() {
-  const bool opens = workspace_.Campaign.Content.OpenTracking;
+  const std::set<ReportPage> empty = EmptyPages();
   for (const auto &[page, button] : pageButtons_) {
-    button->setEnabled(built_.contains(page) && (page != ReportPage::Opens || opens));
+    button->setEnabled(built_.contains(page) && !empty.contains(page));
     button->setChecked(page == page_);
   }
   const bool isMade = !made_.empty() && !reporting_->IsRunning();
   for (QAction *command : pageCommands_) command->setEnabled(isMade);
-  const TMessageContent &content = workspace_.Campaign.Content;
-  const bool hasLinks = std::ranges::any_of(content.Links.Items(),
-                                            [&](const TTrackedLink &link) { return CountsInResults(content, link); });
-  for (QAction *command : listCommands_) command->setEnabled(hasLinks && !reporting_->IsRunning());
+  for (QAction *command : listCommands_)
+    command->setEnabled(!empty.contains(ReportPage::LinksList) && !reporting_->IsRunning());
 }
 
 // The report
@@ -391,12 +399,12 @@ void TStatisticsView::Print(const std::vector<TDocumentPage> &pages, const std::
 }
 
 void TStatisticsView::PrintMore() {
-  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Print, periods_, workspace_.Campaign.Content.OpenTracking);
+  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Print, periods_, EmptyPages());
   if (dialog.ShowModal() == Modal::Ok) Print(dialog.Chosen());
 }
 
 void TStatisticsView::ExportMore(RtfForm form) {
-  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Export, periods_, workspace_.Campaign.Content.OpenTracking);
+  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Export, periods_, EmptyPages());
   if (dialog.ShowModal() == Modal::Ok) Export(dialog.Chosen(), form);
 }
 

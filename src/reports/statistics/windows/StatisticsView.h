@@ -68,6 +68,7 @@ private:
   void PageBuilt(ReportPage page);
   /// Where the pages would be. What can be repeated has left no report.
   void Tell(const std::string &text, bool canRepeat);
+  std::set<ReportPage> EmptyPages() const;
   void ShowCommands();
   void FillTexts();
 

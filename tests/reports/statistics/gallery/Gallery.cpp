@@ -60,7 +60,7 @@ void TakePictures(TWorkspace &workspace, const std::string &folder) {
   WaitUntil([] { return false; }, 1500);
   elsewhere.grab().save(QString::fromStdString(folder + "elsewhere.png"));
   for (const auto purpose : {TFormPrintMoreStats::Purpose::Print, TFormPrintMoreStats::Purpose::Export}) {
-    TFormPrintMoreStats form(purpose, {{ReportPage::Clicks, 2}}, true);
+    TFormPrintMoreStats form(purpose, {{ReportPage::Clicks, 2}}, {});
     form.show();
     form.grab().save(QString::fromStdString(
         folder + (purpose == TFormPrintMoreStats::Purpose::Print ? "print" : "export") + "-more.png"));
