@@ -317,7 +317,7 @@ private:
     const bool isShort = !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few;
     // Who answers a newsletter is worth a glance, however long his company's footer is. Ticket systems call all their mails
     // automatic, also what a person types there.
-    if (hasProof && (!mail.IsByMachine || SoundsLikeNo(mail.Words))) wish = std::max(wish, Wish::Perhaps);
+    if (hasProof && (!mail.IsByMachine || AnswersNo(mail.Words))) wish = std::max(wish, Wish::Perhaps);
     const std::string named = NamedByUnsubscribeMail(mail.Words), to = WhomItAnswers(mail, named);
     if (WentTo(named, mail)) // whatever address he writes from, and whatever his program puts below
       return Leaving[to].Certain.push_back({{named, ""}, mail.ReceivedAt});
