@@ -949,11 +949,13 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
         }
     DropKnown(beside.Namesakes, moved, renewed);
     std::vector<TMovedPerson> alike;
-    std::map<std::string_view, int> come, gone; // how many each of them may be
-    for (const auto &[former, address] : found) ++come[former], ++gone[address];
+    for (const auto &[former, address] : gone.Renumbered)
+      if (HasItThere({former, "", address}, reached, renewed)) found.emplace(former, address);
+    std::map<std::string_view, int> come, went; // how many each of them may be
+    for (const auto &[former, address] : found) ++come[former], ++went[address];
     std::set<std::string_view> taken;
     for (const auto &[former, address] : found)
-      if (come[former] <= gone[address] && !taken.contains(former) && taken.insert(address).second) {
+      if (come[former] <= went[address] && !taken.contains(former) && taken.insert(address).second) {
         taken.insert(former);
         alike.push_back({former, address});
       }

@@ -50,6 +50,8 @@ public:
             gone.Alike.push_back(person.Address);
           else if (who_.IsNameless(person)) gone.Nameless.push_back(person.Address);
         }
+        if (person.IsNumbered && person.IsNew)
+          for (const auto *known : person.Perhaps) gone.Renumbered.push_back({known->Key, person.Address});
         NoteMoved(person, moved);
       }
       now.Add(key, wasInList, person.Table);

@@ -16,7 +16,8 @@ struct TUnnamedPeople {
   // Addresses of newcomers who may be people that were deleted here: by their names, or since a table tells neither names nor
   // numbers while some of these have gone from it.
   std::vector<std::string> Alike = {}, Nameless = {};
-  int Staying = 0; // rows at the end of the list whose people no table names, and who stay
+  std::vector<TMovedPerson> Renumbered = {}; // who may be the one that had his number, under the former key
+  int Staying = 0;                           // rows at the end of the list whose people no table names, and who stay
 };
 
 /// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now,

@@ -66,20 +66,24 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
   TTellingValues telling;
   for (const TRow &row : people.Rows) telling.Add(filling, row);
   std::vector<TMovedPerson> moved;
+  const auto areSame = [&](size_t i, const TRenewedPeople::TKnown &known) {
+    return telling.AreSame(filling, people.Rows[i], (*proven)[i], known.Traits);
+  };
   for (const auto &[i, known] : others) {
     const auto moves = [&, at = i, &key = known->Key] {
       return TMovedPerson{key, std::string(people.Rows[at].GetField(email))};
     };
     if (before.contains(keys[i])) {
-      if (telling.AreSame(filling, people.Rows[i], known->Traits) == TTellingValues::Answer::Yes)
-        successors.push_back(moves());
+      if (areSame(i, *known) == TTellingValues::Answer::Yes) successors.push_back(moves());
       continue;
     }
-    const TTellingValues::Answer same = telling.AreSame(filling, people.Rows[i], known->Traits);
+    const TTellingValues::Answer same = areSame(i, *known);
     // A successor may have his former address, or a namesake with a number of her own.
     if (const auto there = named.find(known->Key);
         there != named.end() && ((*proven)[there->second].empty() || (*proven)[there->second] == (*proven)[i]))
-      if (telling.AreSame(filling, people.Rows[there->second], known->Traits) != TTellingValues::Answer::No) continue;
+      if (const auto staying = areSame(there->second, *known);
+          staying != TTellingValues::Answer::No && staying >= same) // else a relative has stayed there
+        continue;
     if (same != TTellingValues::Answer::No) (same == TTellingValues::Answer::Yes ? moved : perhaps).push_back(moves());
   }
   return moved;

@@ -54,6 +54,14 @@ bool LooksLikeNumber(std::string_view value) {
   return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
 }
 
+/// A birthday, a telephone, a street: points and sizes are the same for many.
+bool IsDetail(std::string_view value) {
+  constexpr int fewestDigits = 6;
+  const auto isLetter = [](unsigned char letter) { return std::isalpha(letter) || letter >= 0x80; };
+  const auto isDigit = [](unsigned char letter) { return std::isdigit(letter); };
+  return std::ranges::any_of(value, isLetter) || std::ranges::count_if(value, isDigit) >= fewestDigits;
+}
+
 std::string_view TraitAt(std::string_view traits, size_t place) {
   return place < traits.size() / TTraits::Letters ? traits.substr(place * TTraits::Letters, TTraits::Letters)
                                                   : TTraits::None;
@@ -289,24 +297,34 @@ const TNumbers *FindProven(std::vector<TNumbers> &numbers, size_t table, const T
 void TTellingValues::Add(const TFilledColumns &filled, const TRow &answer) {
   ++people_;
   for (const std::string_view value : WithWords(filled.ValuesOfAnswer(answer)))
-    if (!LooksLikeNumber(value)) ++counts_[TTraits(value).Text()];
+    if (!LooksLikeNumber(value) || IsDetail(value)) ++counts_[TTraits(value).Text()];
+}
+
+bool TTellingValues::IsCommon(std::string_view value) const {
+  const auto known = counts_.find(TTraits(value).Text());
+  return known != counts_.end() && known->second > std::max(2, people_ / 50);
+}
+
+bool TTellingValues::ShareDetail(const TFilledColumns &filled, const TRow &answer, std::string_view number,
+                                 std::string_view traits) const {
+  return std::ranges::any_of(filled.ValuesOfAnswer(answer), [&](std::string_view value) {
+    return IsDetail(value) && !IsTitle(value) && CountCommonTraits(TTraits(value).Text(), traits) > 0 &&
+           !IsCommon(value) && !number.ends_with(Digest(std::string(PlainNumber(value))));
+  });
 }
 
 TTellingValues::Answer TTellingValues::AreSame(const TFilledColumns &filled, const TRow &answer,
-                                               std::string_view traits) const {
+                                               std::string_view number, std::string_view traits) const {
   const std::vector<std::string_view> names = filled.NamesOfAnswer(answer);
   const auto isKnown = [&](std::string_view value) { return IsKnown(value, traits); };
   if (std::ranges::any_of(names, isKnown)) return Answer::Yes;
   bool areTelling = names.size() > 1;
   for (const std::string_view value : WithWords(areTelling ? names : filled.ValuesOfAnswer(answer))) {
-    const auto known = counts_.find(TTraits(value).Text());
-    if (LooksLikeNumber(value) || IsTitle(value) ||
-        (known != counts_.end() && known->second > std::max(2, people_ / 50)))
-      continue;
+    if (LooksLikeNumber(value) || IsTitle(value) || IsCommon(value)) continue;
     if (isKnown(value)) return Answer::Yes;
     areTelling = true;
   }
-  if (areTelling) return Answer::No;
+  if (areTelling) return ShareDetail(filled, answer, number, traits) ? Answer::Perhaps : Answer::No;
   const TTraits all = filled.TraitsOfAnswer(answer);
   return CountCommonTraits(all.Text(), traits) == all.Count() ? Answer::Yes : Answer::Perhaps;
 }

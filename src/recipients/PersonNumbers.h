@@ -43,16 +43,21 @@ const TNumbers *FindProven(std::vector<TNumbers> &numbers, size_t table, const T
                            const TRenewedPeople &before);
 
 /// Numbers are given to others when their people have gone. So the first or the last name must be the same, too; where a table
-/// has no names, a value that few others have.
+/// has no names, a value that few others have. Who marries and is called by a short name has neither: a birthday, a telephone or
+/// a street that is the same tells that he may be the one.
 class TTellingValues {
 public:
   /// To be told of everybody whom the table names, once.
   void Add(const TFilledColumns &filled, const TRow &answer);
   enum class Answer { No, Perhaps, Yes };
-  /// `traits`: of whoever had his number. Where nothing tells people apart, all has to be the same to be sure.
-  Answer AreSame(const TFilledColumns &filled, const TRow &answer, std::string_view traits) const;
+  /// `traits`: of whoever had his `number`. Where nothing tells people apart, all has to be the same to be sure.
+  Answer AreSame(const TFilledColumns &filled, const TRow &answer, std::string_view number,
+                 std::string_view traits) const;
 
 private:
+  bool IsCommon(std::string_view value) const;
+  bool ShareDetail(const TFilledColumns &filled, const TRow &answer, std::string_view number,
+                   std::string_view traits) const;
   std::unordered_map<std::string, int> counts_; // by trait
   int people_ = 0;
 };

@@ -168,7 +168,7 @@ TTellingValues::Answer TWhoIsWho::AreSame(const TNamed &person, const TRenewedPe
     for (const TNamed &each : named_)
       if (counted.insert(each.Key).second) telling_[each.Table].Add(fillings_[each.Table], AnswerOf(each));
   }
-  return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known.Traits);
+  return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), person.Number, known.Traits);
 }
 
 std::string TWhoIsWho::KeyOf(int row) const {

@@ -152,6 +152,36 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
     }
 }
 
+/// Or the household has given the number to somebody else.
+TEST_F(WhoIsWho, WhoIsCalledOtherwiseIsKnownByHisNumberAndADetail) {
+  for (const bool isFile : {false, true}) {
+    SCOPED_TRACE(isFile ? "from a file" : "from a database");
+    const TCustomers before = Customers();
+    TCustomers now = before;
+    now[2] = {now[2].Number, "", "m@new.example", "Mimi", "Berg", now[2].Street};
+    now[3] = {now[3].Number, "", "hugo@new.example", "Hugo", "Kurz", "Platz 1"};
+    Open("Email\r\n");
+    TFetchedTable table = Table(Text(before));
+    if (isFile) table.Infos = {};
+    ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+    campaign.Reached.RazSent(List(), true);
+    for (int month = 0; month < 2; ++month) {
+      ask.Asked.clear();
+      for (int question = month; isFile && question < 2; ++question)
+        ask.Answer(Modal::Yes); // who has the campaign keeps it
+      if (isFile) ASSERT_GT(recipients.SrcSelectText(File("now.txt", Text(now))), 0);
+      else recipients.Refresh({Table(Text(now))});
+      const Matcher<std::vector<std::string>> isNamed =
+          Contains(AllOf(HasSubstr("m@new.example"), Not(HasSubstr("hugo"))));
+      EXPECT_TRUE(month > 0 || testing::Value(ask.Asked, isNamed)) << testing::PrintToString(ask.Asked);
+      std::vector<std::string> without;
+      for (const TRow row : List().Rows())
+        if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+      EXPECT_EQ(without, std::vector<std::string>{"hugo@new.example"});
+    }
+  }
+}
+
 TEST_F(WhoIsWho, OfSeveralAddressesTheFirstIsUsedWithEachRenewal) {
   TCustomers people = Customers();
   people[2].Address = "marie@x.example; m.stein@y.example";
