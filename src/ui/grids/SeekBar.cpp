@@ -5,7 +5,9 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostOnce.h"
 #include "ui/grids/DataView.h"
+#include <QAbstractItemModel>
 #include <QApplication>
 #include <QComboBox>
 #include <QGridLayout>
@@ -16,7 +18,9 @@
 #include <QShortcut>
 #include <QTimer>
 #include <QToolButton>
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -25,6 +29,15 @@ constexpr int LongList = 100'000, TypingPause = 250; // looking through a long l
 
 constexpr SearchMatch MatchOfKind[] = {SearchMatch::Contains, SearchMatch::Equal, SearchMatch::Begins,
                                        SearchMatch::Ends, SearchMatch::Pattern};
+
+/// Captions and fields.
+std::vector<std::pair<QString, int>> SpacesOf(const TDataView &grid) {
+  std::vector<std::pair<QString, int>> spaces{{QString::fromStdString(Loc("qsSeekSpaceAll")), AllColumns}};
+  for (int i = 0; i < grid.GetColCount(); ++i)
+    if (const TCol &col = *grid.GetCol(i); col.GetVisible() && col.Kind != CellKind::Check)
+      spaces.emplace_back(QString::fromStdString(col.Caption), col.Field);
+  return spaces;
+}
 
 } // namespace
 
@@ -68,6 +81,10 @@ TSeekBar::TSeekBar(TDataView &grid)
   (new TFormTexts(this, "SeekBar"))->Fill();
   PrepareSeekSpaceCombo();
 
+  const auto follow = [this] { PostOnce(this, "columns", [this] { FollowColumns(); }); };
+  connect(grid_.model(), &QAbstractItemModel::columnsInserted, this, follow);
+  connect(&grid_, &TCustomGrille::ColsChanged, this, follow);
+
   typing_->setSingleShot(true);
   connect(typing_, &QTimer::timeout, this, [this] {
     Start();
@@ -106,24 +123,32 @@ void TSeekBar::resizeEvent(QResizeEvent *event) {
 }
 
 void TSeekBar::Open() {
-  PrepareSeekSpaceCombo();
+  FollowColumns();
   show();
   next_->setEnabled(false);
   text_->setFocus();
   text_->selectAll();
 }
 
-void TSeekBar::PrepareSeekSpaceCombo() {
+void TSeekBar::PrepareSeekSpaceCombo() { FillSpaces(space_->currentText(), std::max(space_->currentIndex(), 0)); }
+
+void TSeekBar::FollowColumns() {
+  const std::vector<std::pair<QString, int>> spaces = SpacesOf(grid_);
+  const auto isSame = [&, i = 0](const auto &space) mutable {
+    const int item = i++;
+    return space_->itemText(item) == space.first && space_->itemData(item).toInt() == space.second;
+  };
+  if (space_->count() == std::ssize(spaces) && std::all_of(spaces.begin(), spaces.end(), isSame)) return;
+  FillSpaces(space_->currentText(), 0);
+  next_->setEnabled(false);
+}
+
+void TSeekBar::FillSpaces(const QString &chosen, int otherwise) {
   const QScopedValueRollback restoring(isRestoring_, true);
-  const QString chosen = space_->currentText();
-  const int index = space_->currentIndex();
   space_->clear();
-  space_->addItem(QString::fromStdString(Loc("qsSeekSpaceAll")), AllColumns);
-  for (int i = 0; i < grid_.GetColCount(); ++i)
-    if (const TCol &col = *grid_.GetCol(i); col.GetVisible() && col.Kind != CellKind::Check)
-      space_->addItem(QString::fromStdString(col.Caption), col.Field);
+  for (const auto &[caption, field] : SpacesOf(grid_)) space_->addItem(caption, field);
   const int same = space_->findText(chosen, Qt::MatchFixedString);
-  space_->setCurrentIndex(same >= 0 ? same : index < space_->count() ? std::max(index, 0) : 0);
+  space_->setCurrentIndex(same >= 0 ? same : otherwise < space_->count() ? otherwise : 0);
 }
 
 bool TSeekBar::Marks() const { return action_->currentIndex() > 0; }
@@ -147,6 +172,7 @@ TSearchOptions TSeekBar::Options(bool fromStart) const {
 bool TSeekBar::SeekDest(bool fromStart) {
   int found = 0;
   isTyped_ = false;
+  FollowColumns();
   try {
     const TSearchOptions options = Options(fromStart);
     found = grid_.FullSearch(options);

@@ -16,7 +16,7 @@ public:
   explicit TSeekBar(TDataView &grid);
   /// Shows the bar with the keyboard in its field.
   void Open();
-  /// The columns to look in, as they are now; the choice stays.
+  /// The columns have other captions now; the choice stays.
   void PrepareSeekSpaceCombo();
   /// False when nothing was found.
   bool SeekDest(bool fromStart);
@@ -31,6 +31,9 @@ protected:
 
 private:
   QComboBox *AddCombo(const char *name);
+  /// Columns have come, gone or changed places.
+  void FollowColumns();
+  void FillSpaces(const QString &chosen, int otherwise);
   TSearchOptions Options(bool fromStart) const;
   bool Marks() const;
   bool CanStart() const;

@@ -483,6 +483,32 @@ TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   EXPECT_EQ(Marked(), 1);
 }
 
+TEST_F(RecipientsPage, TheSearchBarFollowsTheList) {
+  Open("Nom\tVille\tPays\tEmail\r\nAnna\tLyon\tFR\ta@x.example\r\nBob\tFR\tDE\tb@x.example\r\n");
+  Run("TBXShowSeek1");
+  auto &bar = View().SeekBar();
+  const auto space = bar.findChild<QComboBox *>("cbSeekSpace");
+  const auto find = [&](const char *text) {
+    bar.findChild<QLineEdit *>("NewEditSeekText")->setText(text);
+    bar.findChild<QComboBox *>("cbSeekAction")->setCurrentIndex(1);
+    bar.SeekDest(true);
+    return Marked();
+  };
+  space->setCurrentText("Pays");
+  TDataList other;
+  other.LoadFromText("Pays\tNom\tStatut\tEmail\r\nFR\tCarl\tDE\tc@x.example\r\nFR\tDora\tFR\td@x.example\r\n");
+  ASSERT_EQ(workspace.Recipients.ReplaceWith({.List = other}), 2);
+  ASSERT_TRUE(WaitUntil([&] { return space->findText("Statut") > 0; }));
+  EXPECT_EQ(space->currentText(), "Pays");
+  EXPECT_EQ(find("FR"), 2);
+  EXPECT_LT(space->findText("Ville"), 0);
+  space->setCurrentText("Statut");
+  EXPECT_EQ(find("FR"), 1);
+  Open("Nom\tVille\tCode\tEmail\r\nAnna\tLyon\tFR\ta@x.example\r\n");
+  ASSERT_TRUE(WaitUntil([&] { return space->findText("Code") > 0; }));
+  EXPECT_EQ(space->currentIndex(), 0) << "no column that nobody has chosen";
+}
+
 TEST_F(RecipientsPage, TheResultsPageHasAViewOfItsOwn) {
   Open(People);
   TRecipientsView &view = View();
