@@ -89,8 +89,8 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::ve
   return moved;
 }
 
-std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list,
-                                                      const std::function<bool(const TRow &)> &counts) {
+std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list, const TIsRow &counts,
+                                                      const TIsRow &isCurrent) {
   constexpr std::ptrdiff_t most = 10; // rows of one person; else the column has something else
   std::vector<std::pair<TRow, TRow>> found;
   int column = 0;
@@ -112,9 +112,14 @@ std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list,
     std::ranges::sort(rows, {}, &TRow::Id);         // somebody may have sorted the list
     std::map<std::string, std::vector<TRow>> known; // by address
     TRow present;
+    bool isPresentCurrent = false;
     for (const TRow &row : rows)
       if (std::vector<TRow> &his = known[LowerText(TrimView(row.GetField(email)))]; counts(row)) {
-        if (his.empty()) present = row;
+        const bool isRowCurrent = isCurrent && isCurrent(row);
+        if (his.empty() && isRowCurrent >= isPresentCurrent) {
+          present = row;
+          isPresentCurrent = isRowCurrent;
+        }
         his.push_back(row);
       }
     for (const auto &[address, formers] : known)

@@ -13,10 +13,11 @@
 #include <utility>
 #include <vector>
 
-/// One customer number and one name at two addresses: a row with the one that came first, and the latest row with the other. Of
-/// those that count.
-std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list,
-                                                      const std::function<bool(const TRow &)> &counts);
+/// One customer number and one name at two addresses: a row with a former one, and the latest row with the other. Of those that
+/// count. Who is `current` comes before later ones.
+using TIsRow = std::function<bool(const TRow &)>;
+std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list, const TIsRow &counts,
+                                                      const TIsRow &isCurrent = {});
 
 class TNumberedPeople {
 public:

@@ -3,16 +3,18 @@
 #include "data/SentState.h"
 #include "recipients/Namesakes.h"
 #include "recipients/NumberedPeople.h"
+#include "recipients/RenewedPeople.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <utility>
 
 std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
-                                                const TRowlists *lists) {
+                                                const TRowlists *lists, std::string_view renewed) {
   const TMovedPeople moved = PeopleAtOneAddress(blacklistsFolder);
   std::vector<TAtBothAddresses> found;
   const int email = list.GetFieldByContent(ContentKind::Email);
@@ -33,12 +35,13 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     const std::string key = lowercaseStringToMd5(person.second);
     if (rows[key].empty() || key == person.first || hasComeBack(person)) continue;
     const TRow present = rows[key].back();
-    TAtBothAddresses both{.Address = std::string(present.GetField(email)), .Moved = person};
+    TAtBothAddresses both{.Address = std::string(present.GetField(email)), .Moved = person, .HasIt = IsSent(present)};
     for (const TRow &former : rows[person.first]) {
       const bool isOther = HaveOtherNames(former, present) || HaveOtherFirstNames(former, present); // a relative, say
       if (isOther || IsSent(former)) continue;
       both.Former.push_back(former.Id());
       both.FormerAddress = former.GetField(email);
+      both.HasIt &= HaveSameNames(former, present);
     }
     if (!both.Former.empty()) found.push_back(std::move(both));
   }
@@ -50,9 +53,15 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     asked.emplace(former, key);
     asked.emplace(key, former);
   }
+  std::optional<TRenewedPeople> named; // there may be a million
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  const auto isNamed = [&](const TRow &row) {
+    if (!named) named.emplace(renewed);
+    return named->IsNamed(std::string(row.GetField(md5)));
+  };
   for (const auto &[former, present] : RowsAtTwoAddresses(
-           list, [&](const TRow &row) { return !IsSent(row) && MayBeWrittenTo(row.GetField(email), lists); })) {
-    if (asked.contains({keyOf(former), keyOf(present)})) continue;
+           list, [&](const TRow &row) { return MayBeWrittenTo(row.GetField(email), lists); }, isNamed)) {
+    if (IsSent(former) || asked.contains({keyOf(former), keyOf(present)})) continue;
     const TMovedPeople::value_type both{keyOf(former), present.GetField(email)};
     if (found.empty() || found.back().Moved != both)
       found.push_back({.Address = both.second, .FormerAddress = std::string(former.GetField(email)), .Moved = both});

@@ -37,6 +37,7 @@
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <set>
@@ -56,6 +57,13 @@ SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field
     if (isIn(line.second)) return SendPlace::Header;
   if (message.HasHtml && isIn(message.Html)) return SendPlace::Html;
   return isIn(message.Text) ? SendPlace::Text : SendPlace::TextsForSome;
+}
+
+std::unordered_set<std::string> AddressesIn(const TDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::unordered_set<std::string> addresses;
+  for (const TRow row : list.Rows()) addresses.insert(LowerText(TrimView(row.GetField(email))));
+  return addresses;
 }
 
 /// Whom the first order would write to; the second has the people of now.
@@ -639,29 +647,39 @@ static std::optional<std::vector<bool>> ChooseBoth(const std::vector<TAtBothAddr
   return ask.AskTicks(question);
 }
 
-bool TSendChecks::MayWriteToBoth() {
-  if (IsTest()) return true;
-  std::vector<TAtBothAddresses> found =
-      FindBothAddresses(session_.Campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get());
-  if (found.empty()) return true;
+static std::optional<std::vector<bool>> AskWhetherBoth(const std::vector<TAtBothAddresses> &people,
+                                                       const TDataList &list, TAsk &ask) {
   std::vector<std::string> names, acts{"qsSendToPresent", "qsSendToBoth"};
-  for (const TAtBothAddresses &person : found) names.push_back(person.Address + " (" + person.FormerAddress + ")");
+  for (const TAtBothAddresses &person : people) names.push_back(person.Address + " (" + person.FormerAddress + ")");
   constexpr size_t most = 1000; // nobody looks at each of more
   if (names.size() > 1 && names.size() <= most) acts.emplace_back("qsKeepReachedChoose");
-  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendBothAddresses", names.size(), AllNamesOf(names)),
-                                         .caption = Loc("qsDialogCaptionAttention"),
-                                         .acts = acts,
-                                         .leave = "qsDontSend"});
-  if (!act) return false;
-  const std::optional<std::vector<bool>> both = act == "qsKeepReachedChoose"
-                                                    ? ChooseBoth(found, session_.Campaign.Recipients, session_.Ask)
-                                                    : std::vector(found.size(), act == "qsSendToBoth");
-  if (!both) return false;
-  TMovedPeople atBoth;
-  for (size_t i = 0; i < found.size(); ++i)
-    if (both->at(i)) atBoth.insert(found[i].Moved);
+  const TAct act = AskAct(ask, {.text = LocFormat("qsSendBothAddresses", names.size(), AllNamesOf(names)),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = acts,
+                                .leave = "qsDontSend"});
+  if (!act) return std::nullopt;
+  return act == "qsKeepReachedChoose" ? ChooseBoth(people, list, ask)
+                                      : std::vector(people.size(), act == "qsSendToBoth");
+}
+
+std::vector<TAtBothAddresses> TSendChecks::BothAddresses() const {
+  return FindBothAddresses(session_.Campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get(),
+                           session_.Campaign.Renewed);
+}
+
+bool TSendChecks::MayWriteToBoth() {
+  if (IsTest()) return true;
+  std::vector<TAtBothAddresses> found = BothAddresses(), asked;
+  std::ranges::copy_if(found, std::back_inserter(asked), [](const auto &person) { return !person.HasIt; });
+  TMovedPeople atOne, atBoth;
+  if (!asked.empty()) {
+    const std::optional<std::vector<bool>> both = AskWhetherBoth(asked, session_.Campaign.Recipients, session_.Ask);
+    if (!both) return false;
+    for (size_t i = 0; i < asked.size(); ++i) (both->at(i) ? atBoth : atOne).insert(asked[i].Moved);
+  }
   std::erase_if(found, [&](const TAtBothAddresses &person) { return atBoth.contains(person.Moved); });
   KeepAtBoth(session_.Folders.Blacklists, std::move(atBoth));
+  KeepMoved(session_.Folders.Blacklists, atOne); // a database brings the other address back
   former_ = FormerRowsOf(found);
   return true;
 }
@@ -704,7 +722,7 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order, std::vector<TDa
   const TRowlistsAnswer answer = rooms_.CreateRowlists(false);
   if (answer.Error.empty()) order_.Lists = answer.Lists;
   // A database brings back the rows with former addresses. Who wants it at both is known.
-  former_ = FormerRowsOf(FindBothAddresses(campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get()));
+  former_ = FormerRowsOf(BothAddresses());
   order_.Message.Columns = campaign.MessageColumns();
   const TRecipientPassResult result = LookAtRows(false);
   ApplyRecipientPass(campaign, result, true);
@@ -724,6 +742,12 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order, std::vector<TDa
   std::unordered_set<std::string> alike;
   for (const TNamesake &person : AlikeWithMessage(session_, answer.Alike, order_.Lists.get()))
     alike.insert(LowerText(person.Address));
+  if (const std::vector<TMovedPerson> having = WhoHasItAtFormerAddress(session_, order_.People); !having.empty()) {
+    const std::unordered_set<std::string> planned = AddressesIn(order.People); // a person was asked about these
+    for (const TMovedPerson &person : having)
+      if (std::string address = LowerText(TrimView(person.Address)); !planned.contains(address))
+        alike.insert(std::move(address));
+  }
   for (const TRow row : order_.People.Rows())
     if (!alike.empty() && !IsSent(row) && !row.GetFlag(RowFlag::ToDelete) &&
         alike.contains(LowerText(TrimView(row.GetField(email))))) {

@@ -10,6 +10,7 @@
 #include "recipients/RecipientRules.h"
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
+#include "sending/BothAddresses.h"
 #include "sending/CampaignChecks.h"
 #include "sending/RecipientPass.h"
 #include "sending/SendOrder.h"
@@ -81,6 +82,7 @@ private:
   bool WritesToOthersThan(const TDataList &list, const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   /// At the former address and at the new one.
+  std::vector<TAtBothAddresses> BothAddresses() const;
   bool MayWriteToBoth();
   /// Who has it at another address, as far as his details tell, wherever he came into the list from.
   bool MayWriteToAlike();

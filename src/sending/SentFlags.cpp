@@ -14,6 +14,7 @@
 #include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/Namesakes.h"
+#include "recipients/NumberedPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "sending/ReturnedMails.h"
@@ -21,6 +22,7 @@
 #include "session/CampaignFolders.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <iterator>
@@ -29,6 +31,7 @@
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists) {
   const TCampaign &campaign = session.Campaign;
@@ -169,7 +172,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
 
 std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const TDataList &list) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Record) return {};
+  if (!campaign.Record || campaign.Reached.Count() == 0) return {};
   const std::string record = campaign.RecordPlaces().Shared;
   const TReturnedMails returned(session.CampaignPlaces(), session.Folders.Blacklists, std::span(&record, 1));
   struct TFormer {
@@ -187,9 +190,22 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const
     find(key, former, false);
     find(former, key, true);
   }
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
+  std::set<std::pair<std::string, std::string>> atBoth; // keys, either way
+  for (const auto &[former, address] : PeopleAtBoth(session.Folders.Blacklists)) {
+    const std::string key = KeyOfAddress(address, list);
+    atBoth.emplace(former, key);
+    atBoth.emplace(key, former);
+  }
+  for (const auto &[one, other] :
+       RowsAtTwoAddresses(list, [&](const TRow &row) { return IsEmail(TrimView(row.GetField(email))); })) {
+    const std::string key = KeyOfAddress(one.GetField(email), list), second = KeyOfAddress(other.GetField(email), list);
+    if (atBoth.contains({key, second})) continue;
+    find(second, key, false);
+    find(key, second, false);
+  }
   if (moved.empty()) return {};
   std::vector<TMovedPerson> people;
-  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
   std::unordered_map<std::string, TRow> there; // at the former addresses
   for (const auto &[key, former] : moved) there[former.Key];
   for (const TRow row : list.Rows())

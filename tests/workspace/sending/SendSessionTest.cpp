@@ -1159,6 +1159,36 @@ TEST_F(SendSession, WhoseTwoAddressesCameTogetherIsAskedAbout) {
   EXPECT_THAT(server.Reached(), AllOf(SizeIs(4), Contains("kurz@x.example")));
 }
 
+/// A database brings the other address back before each send.
+TEST_F(SendSession, WhoHasItAtTheAddressThatWasChosenGetsNothingAtTheOther) {
+  const std::string header = "Kundennummer;Email;Vorname;Name\n", own = "5;eva@x.example;Eva;Weber\n",
+                    other = "5;new@x.example;Eva;Weber\n";
+  const auto add = [&](const std::string &text) {
+    const TRow row = list().AddLine("");
+    int field = 0;
+    for (const std::string &value : ParseTokens(text, ";\n")) row.SetField(field++, value);
+    row.SetField(list().GetFieldByContent(ContentKind::Md5), KeyOfAddress(row.GetField(1), list()));
+  };
+  workspace->Recipients.ReplaceWith(RecipientsTextImport(header + own + other, "may.csv"));
+  ask.Answer(Modal::Yes); // to the new one
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("new@x.example"));
+  for (const char *latecomer : {"6;ida@x.example;Ida;Kurz\n", "7;max@x.example;Max;Kern\n"}) {
+    add(own);
+    add(latecomer);
+    ask.Asked.clear();
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked, SizeIs(0)) << "it was answered";
+  }
+  EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre("new@x.example", "ida@x.example", "max@x.example"));
+  add("6;kurz@x.example;Ida;Kurz\n");
+  add("8;jan@x.example;Jan;Stein\n");
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("kurz@x.example"));
+  EXPECT_THAT(server.Reached(), AllOf(SizeIs(4), Contains("jan@x.example")));
+}
+
 TEST_F(SendSession, NamesakesWithOtherNumbersAreOthers) {
   struct {
     std::string number, name;
