@@ -127,6 +127,15 @@ MailLabel TakeMailLabel(std::string_view &line) {
   return isOfPeople ? MailLabel::People : MailLabel::Other;
 }
 
+/// "regards, Bob" directly below the people; the end of the text without it.
+static size_t BeginOfClosing(std::string_view text) {
+  for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
+    end = std::min(text.find('\n', at), text.size());
+    if (const std::string line = Trim(text.substr(at, end - at)); !line.empty() && IsClosing(line)) return at;
+  }
+  return text.size();
+}
+
 /// "Hello," above them, and the regards below.
 static std::string_view WithoutLetter(std::string_view text) {
   const size_t first = text.find('@'), last = text.rfind('@');
@@ -137,9 +146,9 @@ static std::string_view WithoutLetter(std::string_view text) {
   const size_t begin = text.rfind('\n', first) + 1, end = std::min(text.find('\n', last), text.size());
   const std::string_view above = text.substr(0, begin), below = text.substr(end);
   const bool isGreeting = !TrimView(above).empty() &&
-                          (isApart(above) || std::string_view(",:!.").find(TrimView(above).back()) != above.npos);
+                          (isApart(above) || std::string_view(",:!.?").find(TrimView(above).back()) != above.npos);
   const size_t from = isGreeting ? begin : 0;
-  return text.substr(from, (isApart(below) ? end : text.size()) - from);
+  return text.substr(from, (isApart(below) ? end : end + BeginOfClosing(below)) - from);
 }
 
 /// "Please remove:" above the people of a letter, or below them: a line that holds for all of them.
@@ -157,22 +166,40 @@ static std::string WishAround(std::string_view text, std::string_view people) {
   return "";
 }
 
+/// "Ann <ann@x.example>, Bob <bob@x.example>". Where addresses alone stand beside each other, a line above may name their columns.
+static bool HasSeveralOnLine(std::string_view text) {
+  const bool hasHeader = text.substr(0, text.find('\n')).find('@') == text.npos;
+  return std::ranges::any_of(ParseTokens(text, "\r\n"), [&](const std::string &line) {
+    return std::ranges::count(line, '@') > 1 && (!hasHeader || std::ranges::count(line, '<') > 1);
+  });
+}
+
 std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
   const std::string mail =
       Replace(Replace(text, ": \t", ":\t"), ":\t", ": "); // some programs align the names above a mail
   const std::string_view people = WithoutLetter(mail);
   const std::string wish = WishAround(mail, people),
-                    rows = RowsOfMailboxes(wish + std::string(people), areNamesDivided);
+                    rows = RowsOfMailboxes(wish + std::string(people), areNamesDivided, HasSeveralOnLine(people));
   if (!rows.empty()) return rows;
   return std::string(wish.empty() ? WithoutLetter(text) : text);
 }
 
-std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
+/// A line that says something else: each address in it is a row, and so is a line without one.
+static void AddOthersOf(std::string_view line, std::vector<TMailbox> &people) {
+  std::vector<std::string> addresses = ParseTokens(line, " ,;:<>()[]\"'|");
+  for (std::string &address : addresses) address = TrimRightChars(address, ".!?");
+  std::erase_if(addresses, [](const std::string &address) { return !IsEmail(address); });
+  if (addresses.size() < 2) return people.push_back({Replace(line, "\"", ""), ""});
+  const std::string note = SoundsLikeNo(std::string(line)) ? " (" + Replace(line, "@", " ") + ")" : "";
+  for (const std::string &address : addresses) people.push_back({address + note, ""});
+}
+
+std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided, bool isLetter) {
   std::vector<TMailbox> people;
+  bool isList = isLetter; // with people above it
   std::string_view unaddressed;
   size_t lines = 0;
   bool isMail = false, isBelow = false; // in the text of the mail
-  bool isList = false;                  // with people above it
   bool areItems = false;
   std::string_view wish; // "unsubscribed:" above some of them
   while (!text.empty()) {
@@ -201,7 +228,7 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided) {
       unaddressed = line;
     } else if (isList) { // a sentence: it may say that somebody wants no messages
       people.resize(before);
-      people.push_back({Replace(line, "\"", ""), ""});
+      AddOthersOf(line, people);
     } else {
       return "";
     }

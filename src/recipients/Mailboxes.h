@@ -5,8 +5,8 @@
 
 /// A list of them with a line for each, the address and the name between tabs, when the text holds nothing else and names several
 /// people on a line or any by name; else empty. Throws ETovarelle, with its name, when one of several people on a line has
-/// no address.
-std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided = false);
+/// no address. `isLetter`: what else stands among several people is a row, too, so that nobody is hidden behind it.
+std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided = false, bool isLetter = false);
 /// The same out of a letter, without its greeting and regards; what else stands there when it names nobody so.
 std::string PeopleOfMail(std::string_view text, bool areNamesDivided);
 

@@ -266,6 +266,28 @@ TEST_F(ForeignLists, SentencesAreNobodysNameAndMayBeWishes) {
   EXPECT_EQ(PeopleOfMail("- eva@x.example\n- bob@x.example\n", false), "eva@x.example\nbob@x.example\n");
 }
 
+TEST_F(ForeignLists, NobodyIsHiddenBehindOtherWordsOfALetter) {
+  const std::string people = "Ada North <ada@x.example>, \"South, Ben\" <ben@x.example>; Cleo <cleo@x.example>\n"
+                             "Dan West <dan@x.example>\n",
+                    alone = "ada@x.example, ben@x.example; cleo@x.example\ndan@x.example\n";
+  const std::vector<std::string> four{"ada@x.example", "ben@x.example", "cleo@x.example", "dan@x.example"};
+  for (const std::string &list : {people, alone})
+    for (const auto &[above, below, others] :
+         {std::tuple("Hello, these four would like to come:\n\n", "regards, Bob", 0),
+          {"Could you also invite these?\n", "Viele Grüße\nBob Hill", 0},
+          {"", "Merci, Bob\n", 0},
+          {"Please remove:\n", "see you on Monday, Bob", 1},
+          {"", "see you on Monday, Bob", 1},
+          {"Hello,\n", "Eva Hill, of the choir", 1},
+          {"", "or ask Eva, eva@x.example and Finn, finn@x.example, both of the choir", 2}}) {
+      Open("");
+      recipients.ImportText(PeopleOfMail(above + list + below, false));
+      const std::vector<std::string> rows = Values("Email");
+      ASSERT_EQ(rows.size(), 4U + static_cast<size_t>(others)) << list << below << testing::PrintToString(rows);
+      for (size_t i = 0; i < four.size(); ++i) EXPECT_THAT(rows[i], testing::StartsWith(four[i])) << above << below;
+    }
+}
+
 TEST_F(ForeignLists, AWishAboveOrBelowPeopleHoldsForEach) {
   for (const auto &[text, usable] :
        {std::pair("ann@x.example\nunsubscribed:\nleo@x.example\nEva <eva@x.example>\nColleagues:\nbob@x.example", 2),

@@ -379,6 +379,8 @@ bool SoundsLikeNo(const std::string &words) {
 
 bool AnswersNo(const std::string &words) { return SoundsLikeNo(words) || RefusesShortly(words); }
 
+bool IsClosing(const std::string &line) { return IsAnyOf(Trim(line.substr(0, line.find(','))), {&Aside, 1}); }
+
 bool IsThanksAlone(const std::string &words, const std::string &writer) {
   const std::vector<std::string> parts = ParseTokens(words, ".,!"),
                                  own = ParseTokens(FoldText(writer.substr(0, writer.find('@'))), ".-_");

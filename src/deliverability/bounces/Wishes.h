@@ -19,6 +19,8 @@ bool IsWishAlone(const std::string &words);
 bool SoundsLikeNo(const std::string &words);
 /// The same of an answer to a message, where "no, thanks" is enough.
 bool AnswersNo(const std::string &words);
+/// "Best regards", "Thanks, Bob".
+bool IsClosing(const std::string &line);
 /// Nothing but thanks, in `words` that `writer` is to be judged by: an address. Whatever else is said there counts.
 bool IsThanksAlone(const std::string &words, const std::string &writer);
 /// Sounds so in what somebody else has noted about him: "refuse la newsletter", "said no by phone".
