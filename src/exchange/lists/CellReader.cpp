@@ -54,6 +54,27 @@ bool LooksLikeCode(std::string_view value) {
          DigitsIn(value) > most;
 }
 
+/// "##/##/yyyy hh:mm" for "03/04/2025 10:15": others tell which is the day. "yyyy-mm-dd"; empty for what is written otherwise.
+std::string NotationOf(std::string_view value) {
+  std::string shape; // with a "9" for each digit
+  for (const char c : value) shape += digits.find(c) == digits.npos ? c : '9';
+  const size_t end = std::min(shape.find_first_of(" T"), shape.size());
+  const std::string day = shape.substr(0, end);
+  std::string time = shape.substr(end, shape.find('.', end) - end); // no parts of seconds
+  if (time.starts_with('T')) time[0] = ' ';
+  if (!time.empty() && time != " 99:99" && time != " 99:99:99") return "";
+  time = std::string(" hh:mm:ss").substr(0, time.size());
+  if (day == "9999-99-99") return "yyyy-mm-dd" + time;
+  for (const std::string sign : {"/", ".", "-"}) {
+    if (day == "99" + sign + "99" + sign + "9999") return "##" + sign + "##" + sign + "yyyy" + time;
+    const bool isShort = day == "9" + sign + "9" + sign + "9999" || day == "99" + sign + "9" + sign + "9999" ||
+                         day == "9" + sign + "99" + sign + "9999";
+    if (isShort && !value.starts_with('0') && value.find(sign + "0") == value.npos)
+      return "#" + sign + "#" + sign + "yyyy" + time;
+  }
+  return "";
+}
+
 } // namespace
 
 TCellReader::TCellReader(const TFieldDef &column)
@@ -81,8 +102,7 @@ void TCellReader::Learn(std::string_view value) {
     areNumbers_ = !LooksLikeCode(value) && before == before_ && behind == behind_ && numbers_.Learn(value);
   }
   areDates_ = areDates_ && dates_.Learn(value);
-  const size_t standard = value.size() > 4 && value[4] == '-' ? value.size() : 0;
-  standardLength_ = isEmpty_ || standard == standardLength_ ? standard : 0;
+  if (areDates_) ++notations_[NotationOf(value)];
   haveTime_ |= value.find(':') != value.npos;
   isEmpty_ = false;
 }
@@ -115,8 +135,26 @@ std::string TCellReader::Parts() const {
   return parts_ && !areThousands ? "." + std::string(static_cast<size_t>(parts_), '0') : "";
 }
 
+std::string TCellReader::FormatOfDates() const {
+  int most = 0;
+  std::string format;
+  for (const auto &[notation, count] : notations_)
+    if (count > most && (notation.empty() || !haveTime_ || notation.find(':') != notation.npos)) {
+      format = notation;
+      most = count;
+    }
+  const bool isMonthFirst = format.find('.') == format.npos && dates_.GetOrder() == TDateReader::Order::MonthFirst;
+  char letter = isMonthFirst ? 'm' : 'd';
+  for (size_t i = 0; i < format.size(); ++i) {
+    if (format[i] != '#') continue;
+    format[i] = letter;
+    if (format[i + 1] != '#') letter = letter == 'm' ? 'd' : 'm';
+  }
+  return Replace(format, "/", "\\/"); // a "/" alone is the sign of the spreadsheet's language
+}
+
 std::string TCellReader::Format() const {
-  if (!areNumbers_) return std::string("yyyy-mm-dd hh:mm:ss").substr(0, standardLength_);
+  if (!areNumbers_) return FormatOfDates();
   const std::string parts = Parts();
   const std::string whole = haveThousands_ ? "#,##0" : "0";
   if (before_.empty() && behind_.empty())

@@ -222,6 +222,7 @@ import datetime, re, zipfile
 book = zipfile.ZipFile(file)
 sheet, styles = (book.read('xl/' + name).decode() for name in ('worksheets/sheet1.xml', 'styles.xml'))
 formats = re.findall(r'<xf numFmtId="(\d+)"', styles.split('<cellXfs')[1])
+codes = dict(re.findall(r'<numFmt numFmtId="(\d+)" formatCode="([^"]*)"', styles))
 names = re.findall(r'<is><t[^>]*>([^<]*)</t>', sheet.split('</row>')[0])
 def value(row, column):
     cell = re.search(r'<c r="%s%d"([^>]*)>(.*?)</c>' % (chr(65 + column), row), sheet)
@@ -230,10 +231,36 @@ def value(row, column):
     number, style = float(re.search('<v>(.*)</v>', cell[2])[1]), re.search(r's="(\d+)"', cell[1])
     kind = formats[int(style[1])] if style else '0'
     date = datetime.datetime(1899, 12, 30) + datetime.timedelta(minutes=round(number * 1440))
-    return f'{date:%Y-%m-%d}' if kind == '14' else f'{date:%Y-%m-%dT%H:%M}' if kind == '22' else f'{number:g}'
+    code = codes.get(kind, '')
+    return f'{date:%Y-%m-%dT%H:%M}' if 'hh:mm' in code else f'{date:%Y-%m-%d}' if 'yyyy' in code else f'{number:g}'
 for column, name in enumerate(names): print(f'{name}: {value(2, column)} {value(3, column)}')
 )py");
   EXPECT_EQ(read, expected);
+}
+
+TEST_F(DataExport, DatesOfWorkbooksStayAsTheListHasThem) {
+  table = {};
+  table.InsertColumn(-1, FieldType::Str, ContentKind::None, "Since");
+  columns = {{0, "Since"}};
+  for (const auto &[first, second, third, shown] :
+       {std::tuple("31/12/2024", "03/04/2025", "", ""),
+        {"12/31/2024", "03/04/2025", "", ""},
+        {"03.04.2025", "31.12.2024", "", ""},
+        {"31-12-2024", "03-04-2025", "", ""},
+        {"2025-04-03", "2024-12-31", "", ""},
+        {"3/4/2025", "31/12/2024", "5/4/2025", "5/4/2025"},
+        {"31/12/2024 09:05", "03/04/2025 10:15", "", ""},
+        {"31/12/2024", "03/04/2025", "2025-04-05", "05/04/2025"}}) { // a database writes its dates otherwise
+    table.Clear();
+    for (const char *value : {first, second, third})
+      if (*value) table.AddLine(value);
+    SetLanguage(first == std::string("12/31/2024") ? "us" : "fr"); // dates of workbooks come in with its order
+    ASSERT_TRUE(Export(ExportFormat::Excel, {}, {0, 1, 2}));
+    EXPECT_EQ(Sheet(1), first);
+    EXPECT_EQ(Sheet(2), second);
+    EXPECT_EQ(Sheet(3), shown);
+  }
+  SetLanguage("us");
 }
 
 TEST_F(DataExport, NobodyIsBornInTheFuture) {
