@@ -11,6 +11,7 @@
 #include <optional>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
@@ -35,13 +36,12 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     const std::string key = lowercaseStringToMd5(person.second);
     if (rows[key].empty() || key == person.first || hasComeBack(person)) continue;
     const TRow present = rows[key].back();
-    TAtBothAddresses both{.Address = std::string(present.GetField(email)), .Moved = person, .HasIt = IsSent(present)};
+    TAtBothAddresses both{.Address = std::string(present.GetField(email)), .Moved = person};
     for (const TRow &former : rows[person.first]) {
       const bool isOther = HaveOtherNames(former, present) || HaveOtherFirstNames(former, present); // a relative, say
       if (isOther || IsSent(former)) continue;
       both.Former.push_back(former.Id());
       both.FormerAddress = former.GetField(email);
-      both.HasIt &= HaveSameNames(former, present);
     }
     if (!both.Former.empty()) found.push_back(std::move(both));
   }
@@ -53,6 +53,8 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     asked.emplace(former, key);
     asked.emplace(key, former);
   }
+  const auto end = static_cast<std::ptrdiff_t>(found.size()); // of those who are known
+  std::unordered_set<TRowId> needless; // their number and name stand at another address that has it
   std::optional<TRenewedPeople> named; // there may be a million
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
   const auto isNamed = [&](const TRow &row) {
@@ -61,12 +63,16 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
   };
   for (const auto &[former, present] : RowsAtTwoAddresses(
            list, [&](const TRow &row) { return MayBeWrittenTo(row.GetField(email), lists); }, isNamed)) {
+    if (IsSent(former) || IsSent(present)) needless.insert((IsSent(former) ? present : former).Id());
     if (IsSent(former) || asked.contains({keyOf(former), keyOf(present)})) continue;
     const TMovedPeople::value_type both{keyOf(former), present.GetField(email)};
     if (found.empty() || found.back().Moved != both)
       found.push_back({.Address = both.second, .FormerAddress = std::string(former.GetField(email)), .Moved = both});
     found.back().Former.push_back(former.Id());
   }
+  std::for_each(found.begin(), found.begin() + end, [&](TAtBothAddresses &person) {
+    person.HasIt = std::ranges::all_of(person.Former, [&](TRowId row) { return needless.contains(row); });
+  });
   return found;
 }
 

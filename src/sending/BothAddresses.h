@@ -14,7 +14,7 @@ struct TAtBothAddresses {
   std::vector<TRowId> Former; // his rows there
   std::string Address, FormerAddress;
   TMovedPeople::value_type Moved;
-  bool HasIt = false; // at the address, and it is known that the two are his: there is nothing to ask
+  bool HasIt = false; // at one of them, and both are known to be his: there is nothing to ask
 };
 /// Whom the message would reach at both, or has reached at one: who is known to have moved, and who stands there with one customer
 /// number and one name. Not of whom a person has said that he shall get it so. `renewed`: whom databases have named, whose
