@@ -383,7 +383,9 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name, ch
   if (const char *refusal = OtherFormat(text)) Refuse(refusal, name);
   RefuseEndlessLine(text, name);
   MendLineEnds(text);
-  if (std::string people = RowsOfMailboxes(text); !people.empty()) text = std::move(people);
+  std::string people = RowsOfMailboxes(text);
+  if (people.empty()) people = RowsOfLetter(text);
+  if (!people.empty()) text = std::move(people);
   std::string_view list = text;
   if (!separator) separator = TakeSeparatorLine(list);
   SkipTitle(list);

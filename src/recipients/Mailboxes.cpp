@@ -166,12 +166,24 @@ static std::string WishAround(std::string_view text, std::string_view people) {
   return "";
 }
 
-/// "Ann <ann@x.example>, Bob <bob@x.example>". Where addresses alone stand beside each other, a line above may name their columns.
+/// "Ann <ann@x.example>, Bob <bob@x.example>"
+static bool HasSeveralMailboxes(std::string_view line) {
+  return std::ranges::count(line, '@') > 1 && std::ranges::count(line, '<') > 1;
+}
+
+/// Where addresses alone stand beside each other, a line above may name their columns.
 static bool HasSeveralOnLine(std::string_view text) {
   const bool hasHeader = text.substr(0, text.find('\n')).find('@') == text.npos;
   return std::ranges::any_of(ParseTokens(text, "\r\n"), [&](const std::string &line) {
-    return std::ranges::count(line, '@') > 1 && (!hasHeader || std::ranges::count(line, '<') > 1);
+    return HasSeveralMailboxes(line) || (!hasHeader && std::ranges::count(line, '@') > 1);
   });
+}
+
+std::string RowsOfLetter(std::string_view text) {
+  constexpr size_t longest = 1'000'000; // a list may have a million rows
+  const bool isLetter = text.size() <= longest && WithoutLetter(text).size() < TrimView(text).size() &&
+                        std::ranges::any_of(ParseTokens(text, "\r\n"), HasSeveralMailboxes);
+  return isLetter ? PeopleOfMail(text, false) : "";
 }
 
 std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
@@ -222,7 +234,10 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided, bool is
     areItems |= item != line;
     line = item;
     const size_t before = people.size();
-    if (ReadMailboxes(line, people)) {
+    const auto isWhole = [&] { // else some stand between quotes
+      return !isLetter || std::ranges::count(line, '<') <= std::ssize(people) - static_cast<std::ptrdiff_t>(before);
+    };
+    if (ReadMailboxes(line, people) && isWhole()) {
       isList |= label == MailLabel::People;
     } else if (label != MailLabel::None) {
       unaddressed = line;

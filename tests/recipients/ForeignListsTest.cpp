@@ -288,6 +288,20 @@ TEST_F(ForeignLists, NobodyIsHiddenBehindOtherWordsOfALetter) {
     }
 }
 
+TEST_F(ForeignLists, ALetterInAFileHidesNobodyEither) {
+  for (const auto &[text, people] :
+       {std::pair("Hello,\n\nAda <ada@x.example>, \"South, Ben\" <ben@x.example>\nDan <dan@x.example>\nregards, Bob",
+                  3U),
+        {"Hello,\n\nAda <ada@x.example>; \"Ben <ben@x.example>, Cleo <cleo@x.example>\"\nregards, Bob", 3U},
+        {"Team;Members\nA;Ada <ada@x.example>\nB;Ben <ben@x.example>\n", 2U}}) {
+    Open("");
+    ASSERT_GT(recipients.SrcSelectText(File("mail.txt", text)), 0);
+    const std::vector<std::string> rows = Values("Email");
+    EXPECT_EQ(rows.size(), people) << text << testing::PrintToString(rows);
+    EXPECT_TRUE(std::ranges::all_of(rows, CanBeWrittenTo)) << testing::PrintToString(rows);
+  }
+}
+
 TEST_F(ForeignLists, AWishAboveOrBelowPeopleHoldsForEach) {
   for (const auto &[text, usable] :
        {std::pair("ann@x.example\nunsubscribed:\nleo@x.example\nEva <eva@x.example>\nColleagues:\nbob@x.example", 2),
