@@ -7,6 +7,7 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cctype>
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
@@ -20,6 +21,26 @@ TAutoUpdateListInfos InfosOf(const TDataList &list) {
   for (int field = 0; field < list.GetfieldCount(); ++field)
     infos.Mapping.push_back({list.getFieldCaption(field), {list.getFieldCaption(field)}});
   return infos;
+}
+
+/// A birthday, a telephone, a street with its number.
+bool HaveDetailInCommon(const TRow &one, const TRow &other, int numbers) {
+  constexpr size_t shortest = 5;
+  constexpr int digitsOfOne = 6;
+  const TFieldList &fields = one.Table().Fields();
+  for (int field = 0; field < one.GetfieldCount(); ++field) {
+    const std::string_view value = TrimView(one.GetField(field));
+    const auto digits = std::ranges::count_if(value, [](char c) { return c >= '0' && c <= '9'; });
+    const bool isDetail =
+        digits >= digitsOfOne ||
+        (digits > 0 && std::ranges::any_of(value, [](unsigned char c) { return std::isalpha(c) || c >= 0x80; }));
+    if (field == numbers || fields[field].IsOwn() || value.size() < shortest || !isDetail) continue;
+    std::string compared, comparedOther;
+    AppendCompared(compared, value);
+    AppendCompared(comparedOther, TrimView(other.GetField(field)));
+    if (compared == comparedOther) return true;
+  }
+  return false;
 }
 
 } // namespace
@@ -122,9 +143,13 @@ std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list, con
         }
         his.push_back(row);
       }
+    const auto isSame = [&](const TRow &former) {
+      return HaveSameNames(former, present) ||
+             (isPresentCurrent && !isCurrent(former) && HaveDetailInCommon(former, present, column));
+    };
     for (const auto &[address, formers] : known)
       for (const TRow &former : formers)
-        if (address != LowerText(TrimView(present.GetField(email))) && HaveSameNames(former, present))
+        if (address != LowerText(TrimView(present.GetField(email))) && isSame(former))
           found.emplace_back(former, present);
   }
   return found;

@@ -14,7 +14,7 @@
 #include <vector>
 
 /// One customer number and one name at two addresses: a row with a former one, and the latest row with the other. Of those that
-/// count. Who is `current` comes before later ones.
+/// count. Who is `current` comes before later ones; of others with his number a birthday or a street tells as much as the name.
 using TIsRow = std::function<bool(const TRow &)>;
 std::vector<std::pair<TRow, TRow>> RowsAtTwoAddresses(const TDataList &list, const TIsRow &counts,
                                                       const TIsRow &isCurrent = {});

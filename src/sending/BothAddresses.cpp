@@ -45,14 +45,17 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     }
     if (!both.Former.empty()) found.push_back(std::move(both));
   }
-  TMovedPeople known = MovedPeople(blacklistsFolder);
-  known.merge(PeopleAtBoth(blacklistsFolder));
-  std::set<std::pair<std::string, std::string>> asked; // keys, either way
-  for (const auto &[former, address] : known) {
-    const std::string key = lowercaseStringToMd5(address);
-    asked.emplace(former, key);
-    asked.emplace(key, former);
-  }
+  using TKeys = std::set<std::pair<std::string, std::string>>; // of both addresses, either way
+  const auto keysOf = [](const TMovedPeople &people) {
+    TKeys keys;
+    for (const auto &[former, address] : people) {
+      const std::string key = lowercaseStringToMd5(address);
+      keys.emplace(former, key);
+      keys.emplace(key, former);
+    }
+    return keys;
+  };
+  const TKeys atBoth = keysOf(PeopleAtBoth(blacklistsFolder)), known = keysOf(MovedPeople(blacklistsFolder));
   const auto end = static_cast<std::ptrdiff_t>(found.size()); // of those who are known
   std::unordered_set<TRowId> needless; // their number and name stand at another address that has it
   std::optional<TRenewedPeople> named; // there may be a million
@@ -64,7 +67,8 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
   for (const auto &[former, present] : RowsAtTwoAddresses(
            list, [&](const TRow &row) { return MayBeWrittenTo(row.GetField(email), lists); }, isNamed)) {
     if (IsSent(former) || IsSent(present)) needless.insert((IsSent(former) ? present : former).Id());
-    if (IsSent(former) || asked.contains({keyOf(former), keyOf(present)})) continue;
+    const TKeys::value_type keys{keyOf(former), keyOf(present)};
+    if (IsSent(former) || atBoth.contains(keys) || (known.contains(keys) && HaveSameNames(former, present))) continue;
     const TMovedPeople::value_type both{keyOf(former), present.GetField(email)};
     if (found.empty() || found.back().Moved != both)
       found.push_back({.Address = both.second, .FormerAddress = std::string(former.GetField(email)), .Moved = both});

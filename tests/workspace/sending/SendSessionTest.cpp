@@ -24,6 +24,7 @@
 #include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
+#include "recipients/FilledColumns.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
@@ -1187,6 +1188,32 @@ TEST_F(SendSession, WhoHasItAtTheAddressThatWasChosenGetsNothingAtTheOther) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(ask.Asked.back(), HasSubstr("kurz@x.example"));
   EXPECT_THAT(server.Reached(), AllOf(SizeIs(4), Contains("jan@x.example")));
+}
+
+/// She has married, and is called by a short name. Her former row came with a file, and stays.
+TEST_F(SendSession, WhomADatabaseCallsOtherwiseIsAskedAboutBesideHerFormerRow) {
+  const auto people = [](const std::string &dora) {
+    std::string text = "Customer_no\tEmail\tFirst_name\tName\tStreet\n" + dora;
+    for (const std::string i : {"1", "2", "3", "4"})
+      text += "70" + i + "\tp" + i + "@x.example\tAnna" + i + "\tStein" + i + "\tWeg " + i + "\n";
+    return text;
+  };
+  TFetchedTable table;
+  const std::string dora = "709\tdora@x.example\tDora\tHill\tGasse 12\n";
+  table.People.LoadFromText(people(dora));
+  for (const TFieldDef &field : table.People.Fields()) table.Infos.Mapping.push_back({field.FName, {field.FName}});
+  workspace->Recipients.ImportText(people(dora));
+  table.Infos.List = "Recipients.txt";
+  workspace->Recipients.Complete({.List = table.People, .Refresh = table.Infos});
+  table.People.LoadFromText(people("709\tnew@x.example\tDee\tWeiss\tGasse 12\n"));
+  workspace->Recipients.Refresh({table});
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.AutoUpdate.clear(); }); // no server here
+  campaign().Content.SetText("Hello");
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Hello"; });
+  ask.Answer(Modal::Yes); // to the new one
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("new@x.example (dora@x.example)")));
+  EXPECT_THAT(server.Reached(), AllOf(SizeIs(5), Contains("new@x.example")));
 }
 
 TEST_F(SendSession, NamesakesWithOtherNumbersAreOthers) {
