@@ -136,6 +136,23 @@ static size_t BeginOfClosing(std::string_view text) {
   return text.size();
 }
 
+static std::string_view LastLine(std::string_view text) {
+  text = TrimView(text);
+  return text.substr(text.rfind('\n') + 1);
+}
+
+/// "Name;Email;Newsletter?" above "Ann;ann@x.example;no".
+static bool NamesColumnsOf(std::string_view header, std::string_view row) {
+  return std::ranges::any_of(std::string_view(";,|"), [&](char separator) {
+    const auto count = std::ranges::count(header, separator);
+    const auto isKnown = [](const std::string &name) {
+      return TDataContents::FromHeader(Trim(name)) != ContentKind::None;
+    };
+    return count > 0 && count == std::ranges::count(row, separator) &&
+           std::ranges::any_of(StringToList(header, separator), isKnown);
+  });
+}
+
 /// "Hello," above them, and the regards below.
 static std::string_view WithoutLetter(std::string_view text) {
   const size_t first = text.find('@'), last = text.rfind('@');
@@ -143,7 +160,11 @@ static std::string_view WithoutLetter(std::string_view text) {
   const auto isApart = [](std::string_view lines) {
     return Replace(lines, "\r", "").find("\n\n") != std::string::npos;
   };
-  const size_t begin = text.rfind('\n', first) + 1, end = std::min(text.find('\n', last), text.size());
+  size_t begin = text.rfind('\n', first) + 1;
+  const size_t end = std::min(text.find('\n', last), text.size());
+  if (const std::string_view before = text.substr(0, begin), line = LastLine(before);
+      NamesColumnsOf(line, text.substr(begin, text.find('\n', begin) - begin)))
+    begin = static_cast<size_t>(line.data() - text.data());
   const std::string_view above = text.substr(0, begin), below = text.substr(end);
   const bool isGreeting = !TrimView(above).empty() &&
                           (isApart(above) || std::string_view(",:!.?").find(TrimView(above).back()) != above.npos);

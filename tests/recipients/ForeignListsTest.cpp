@@ -288,6 +288,12 @@ TEST_F(ForeignLists, NobodyIsHiddenBehindOtherWordsOfALetter) {
     }
 }
 
+TEST_F(ForeignLists, TheNamesOfColumnsAreNoGreeting) {
+  const std::string list = "Name;Email;Newsletter?\nAnn;ann@x.example;no\nBob;bob@x.example;yes\n";
+  for (const char *above : {"", "Our members\n\n", "Hello,\n"}) EXPECT_EQ(PeopleOfMail(above + list, false), list);
+  EXPECT_EQ(PeopleOfMail("Tel.,Email\n1,ann@x.example\n", false), "Tel.,Email\n1,ann@x.example\n");
+}
+
 TEST_F(ForeignLists, ALetterInAFileHidesNobodyEither) {
   for (const auto &[text, people] :
        {std::pair("Hello,\n\nAda <ada@x.example>, \"South, Ben\" <ben@x.example>\nDan <dan@x.example>\nregards, Bob",
