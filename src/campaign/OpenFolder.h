@@ -17,6 +17,8 @@ public:
   bool IsGone() const;
   /// Where a gone folder is now, as far as this computer can tell; else empty.
   std::string MovedTo() const;
+  /// It is there, or has moved there; empty when it is gone for good.
+  std::string Place() const { return IsGone() ? MovedTo() : path_; }
   /// Where its files can be had, be it from the waste; empty when nobody knows.
   std::string PathNow() const;
   /// Runs it only while nobody else has the campaign open. Files that no saved text names are perhaps somebody's who

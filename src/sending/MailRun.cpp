@@ -377,7 +377,7 @@ void TMailRun::WriteDown(const std::vector<TDelivery> &deliveries) {
       addresses.push_back(delivery.Address);
       keys.push_back(KeyOfAddress(delivery.Address, people_));
     }
-  if (place_->IsGone() && place_->MovedTo().empty()) throw EFileError(plan_.CampaignFolder, ENOENT);
+  if (place_->Place().empty()) throw EFileError(plan_.CampaignFolder, ENOENT);
   record_->Write(keys);
   onItsWay_ = std::move(addresses);
 }
@@ -530,7 +530,9 @@ void TMailRun::TakeLater(TBatch &batch) {
 }
 
 void TMailRun::Log(const TLetter &letter, std::string_view result) {
-  if (plan_.WriteJournal) journal_.Write(letter.Address, subject_->text.Render(&letter.Recipient), result);
+  if (plan_.WriteJournal)
+    journal_.Write(place_ ? place_->Place() : plan_.CampaignFolder, letter.Address,
+                   subject_->text.Render(&letter.Recipient), result);
 }
 
 void TMailRun::RestIfDue() {

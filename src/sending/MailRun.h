@@ -146,7 +146,7 @@ private:
   bool IsRelay();
 
   const TMailPlan plan_;
-  TSendJournal journal_{plan_.CampaignFolder};
+  TSendJournal journal_;
   bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
   std::chrono::nanoseconds looked_{};  // when it was read

@@ -1,6 +1,7 @@
 #include "sending/PlatformRun.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/OpenFolder.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "message/HeaderInfos.h"
@@ -41,6 +42,7 @@ void TPlatformRun::ShowPercent(int percent) {
 
 std::string TPlatformRun::Work() {
   std::string status;
+  const TOpenFolder place(plan_.CampaignFolder);
   try {
     DeleteSessionWork(plan_.CampaignFolder);
     const std::string parent = SessionWorkFolder(plan_.CampaignFolder);
@@ -59,7 +61,7 @@ std::string TPlatformRun::Work() {
       else if (!areWrittenDown_) progress.Counts.Errors = count; // else nobody knows yet
     });
     if (count > 0 && plan_.WriteJournal)
-      journal_.Write(addresses_.front() + " ... " + addresses_.back(), SubjectOf(plan_.Message), status);
+      journal_.Write(place.Place(), addresses_.front() + " ... " + addresses_.back(), SubjectOf(plan_.Message), status);
   } catch (const EAbort &) {
     stopped_ = true;
     Change([](TMailProgress &progress) { progress.Counts.Processed = 0; });

@@ -43,7 +43,7 @@ private:
   std::string Prepare();
 
   const TMailPlan plan_;
-  TSendJournal journal_{plan_.CampaignFolder};
+  TSendJournal journal_;
   std::unique_ptr<TWorkFolder> work_; // while it runs
   std::vector<std::string> addresses_;
   bool areWrittenDown_ = false, isWholeList_ = false;
