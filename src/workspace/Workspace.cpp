@@ -37,6 +37,7 @@
 #include "workspace/StoredSending.h"
 #include "workspace/UnsavedWork.h"
 #include "workspace/WhoSaysNo.h"
+#include <unistd.h>
 
 namespace {
 
@@ -84,6 +85,10 @@ struct TWorkspace::TRooms {
     std::string StoreSending(bool hasReachedPeople) override { return ::StoreSending(w_, hasReachedPeople); }
 
     TRowlistsAnswer CreateRowlists(bool forSend) override {
+      const std::string &lists = w_.Folders.Blacklists; // who unsubscribes has to stand there
+      if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend) && DirectoryExists(lists) &&
+          !DirectoryAccessCorrect(lists))
+        throw ETovarelle(LocFormat("qsListsReadOnly", lists));
       if (forSend) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
       if (forSend) HearWhoSaysNo(w_);
       if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) AskAboutOtherSender(w_);
@@ -206,7 +211,9 @@ void TWorkspace::Try(const std::function<void()> &work) {
 
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
-    if (&folder == &Folders.Campaigns && MayLookAtCampaigns(Ask, folder)) return true;
+    if (&folder == &Folders.Campaigns && MayLookAtCampaigns(Ask, folder)) return mayOnlyLook_ = true;
+    if (mayOnlyLook_ && !IsDiskAway(folder) && access(folder.c_str(), R_OK | X_OK) == 0)
+      return true; // what belongs to them
     // Whom colleagues block in common lists later, nobody hears of who has lists of his own.
     const bool areListsReadOnly = &folder == &Folders.Blacklists && !GetFiles(folder, "*.db?").empty();
     if (areListsReadOnly || IsDiskAway(folder)) {
@@ -233,6 +240,7 @@ bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
 }
 
 bool TWorkspace::CheckWorkFolders() {
+  mayOnlyLook_ = false;
   std::string applicationData = Folders.ApplicationData();
   if (!CheckFolder(applicationData, "qsOfApplicationData")) return false;
   if (applicationData != Folders.ApplicationData()) {

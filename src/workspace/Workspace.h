@@ -72,4 +72,6 @@ private:
   /// A failure is told, and the program goes on.
   void Try(const std::function<void()> &work);
   bool CheckFolder(std::string &folder, const char *label);
+
+  bool mayOnlyLook_ = false; // at the campaigns, and at what lies beside them
 };

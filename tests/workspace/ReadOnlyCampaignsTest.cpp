@@ -14,6 +14,16 @@ using testing::SizeIs;
 
 class ReadOnlyCampaigns : public TWorkspaceOnDisk {};
 
+struct TReadOnly {
+  explicit TReadOnly(const std::string &folder)
+      : Folder(folder),
+        IsMounted(mount(Folder.c_str(), Folder.c_str(), nullptr, MS_BIND, nullptr) == 0 &&
+                  mount(nullptr, Folder.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr) == 0) {}
+  ~TReadOnly() { umount2(Folder.c_str(), MNT_DETACH); }
+  const std::string Folder;
+  const bool IsMounted;
+};
+
 TEST_F(ReadOnlyCampaigns, CanBeLookedAt) {
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Spring")));
   workspace->Recipients.ImportText("Email\tName\r\na@x.example\tAnn\r\nb@x.example\tBob\r\n");
@@ -21,14 +31,8 @@ TEST_F(ReadOnlyCampaigns, CanBeLookedAt) {
   ASSERT_TRUE(Campaigns().SaveCampaign());
   workspace->WriteRegisters();
   workspace.reset();
-  const std::string campaigns = disk / "CampaignPath";
-  const bool isMounted = mount(campaigns.c_str(), campaigns.c_str(), nullptr, MS_BIND, nullptr) == 0;
-  if (!isMounted || mount(nullptr, campaigns.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr) != 0)
-    GTEST_SKIP() << "may not mount";
-  const struct TMounted {
-    const std::string &place;
-    ~TMounted() { umount2(place.c_str(), MNT_DETACH); }
-  } mounted{campaigns};
+  const TReadOnly campaigns(disk / "CampaignPath"), archives(disk / "ArchivePath"), lists(disk / "BlacklistPath");
+  if (!campaigns.IsMounted || !archives.IsMounted || !lists.IsMounted) GTEST_SKIP() << "may not mount";
   workspace.emplace(settings, ask, dialogs);
   ask.Asked.clear();
   ASSERT_TRUE(workspace->CheckWorkFolders());
