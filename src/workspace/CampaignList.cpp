@@ -4,9 +4,11 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignArchive.h"
+#include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ReachedPeople.h"
 #include "campaign/Record.h"
 #include "session/CampaignFolders.h"
 #include "shared/Ask.h"
@@ -48,16 +50,22 @@ std::optional<TIni> SettingsOf(const std::string &campaign) {
 
 bool IsTracked(const TIni &settings) { return settings.ReadBool("Tracking", "Active", true); }
 
-/// The settings count the messages of whoever saved them last; colleagues may have sent a part.
+/// The settings count the messages of whoever saved them last; colleagues may have sent a part. Another version of the campaign,
+/// with people of its own, has the same record.
 int CountReached(const std::string &folder) {
-  int count = 0;
   try {
     TRecord record(RecordPlacesOf(folder, RecordIdOf(folder)));
     record.Read();
-    record.Each([&](std::string_view) { ++count; }, [](std::string_view) {});
-  } catch (const EFileError &) { // the settings tell at least something
+    std::vector<std::string> reached;
+    record.Each([&](std::string_view key) { reached.emplace_back(key); }, [](std::string_view) {});
+    if (reached.empty() || !FileExists(folder + CampaignFile::Recipients)) return static_cast<int>(reached.size());
+    TCampaignDocument campaign;
+    campaign.Folder = folder;
+    campaign.LoadRecipients();
+    return static_cast<int>(AddressesOf(campaign.Recipients, reached).size());
+  } catch (const ETovarelle &) { // the settings tell at least something
+    return 0;
   }
-  return count;
 }
 
 /// A sync tool deletes a campaign, but not the marks of a program that has it open.
