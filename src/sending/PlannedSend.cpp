@@ -7,6 +7,7 @@
 #include "message/HeaderInfos.h"
 #include "message/MergeFields.h"
 #include "sending/UnsubscribeLine.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
@@ -141,7 +142,8 @@ static std::string WithoutCharset(std::string text) {
 }
 
 /// `text`: what people read of it.
-static std::string DigestOf(const TSession &session, const TMessageSnapshot &message, std::string text, Lines lines) {
+static std::string DigestOf(const TCampaignDocument &campaign, const TMessageSnapshot &message, std::string text,
+                            Lines lines) {
   const bool isMessage = lines == Lines::Message || lines == Lines::Charset;
   if (lines == Lines::Message) text = WithoutCharset(std::move(text));
   for (const auto &[name, value] : message.HeaderLines) {
@@ -156,7 +158,7 @@ static std::string DigestOf(const TSession &session, const TMessageSnapshot &mes
     for (const std::string_view field : FieldsOf(std::string_view(text).substr(from))) named.emplace(field);
   };
   look(0);
-  for (const TReference &reference : session.Campaign.References.Items) {
+  for (const TReference &reference : campaign.References.Items) {
     if (!named.contains(reference.ID())) continue;
     const size_t from = text.size();
     for (const TContenu &content : reference.Contents) {
@@ -170,7 +172,7 @@ static std::string DigestOf(const TSession &session, const TMessageSnapshot &mes
   if (isMessage) text = WithoutColumns(text);
   uint64_t digest = 14695981039346656037u; // FNV-1a
   // The campaign lies elsewhere on other computers, and a copy of it beside it.
-  for (const char c : WithoutFolder(text, session.Campaign.Folder))
+  for (const char c : WithoutFolder(text, campaign.Folder))
     digest = (digest ^ static_cast<unsigned char>(c)) * 1099511628211u;
   return std::to_string(digest);
 }
@@ -186,9 +188,12 @@ static std::string KnownWordsWithoutLine(const TMessageSnapshot &message) {
   return known.Words;
 }
 
+static std::string DigestOfWords(const TSession &session, const TCampaignDocument &campaign, Lines lines) {
+  const TMessageSnapshot message = session.Snapshot(campaign, BuildPurpose::Send);
+  return DigestOf(campaign, message, KnownWordsWithoutLine(message), lines);
+}
 static std::string DigestOfWords(const TSession &session, Lines lines) {
-  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-  return DigestOf(session, message, KnownWordsWithoutLine(message), lines);
+  return DigestOfWords(session, session.Campaign, lines);
 }
 
 std::string DigestOfMessage(const TSession &session) { return DigestOfWords(session, Lines::Message); }
@@ -198,7 +203,18 @@ std::string DigestOfPlan(const TSession &session) { return DigestOfWords(session
 std::vector<std::string> DigestsOfMessage(const TSession &session) {
   const TMessageSnapshot message = MessageToSend(session);
   return {DigestOfMessage(session), DigestOfWords(session, Lines::Charset), DigestOfWords(session, Lines::Subject),
-          DigestOfPlan(session), DigestOf(session, message, message.Html + '\0' + message.Text, Lines::All)};
+          DigestOfPlan(session), DigestOf(session.Campaign, message, message.Html + '\0' + message.Text, Lines::All)};
+}
+
+std::string TextOfOutdatedSend(const TSession &session, const TCampaignDocument &before) {
+  const TCampaign &campaign = session.Campaign;
+  const TRecordPlaces places = campaign.RecordPlaces();
+  const bool isLeaving = TSendRecord::IsInUse(places);
+  const std::string others = isLeaving ? Loc("qsBeingSentElsewhere") : TextOfOthersPlan(places);
+  if (others.empty()) return "";
+  const bool isOther = DigestOfPlan(session) != DigestOfWords(session, before, Lines::All) ||
+                       (!isLeaving && MailServerOf(campaign) != MailServerOf(before));
+  return isOther ? others + "||" + Loc(isLeaving ? "qsSavedDuringSend" : "qsSavedBeforeSend") : "";
 }
 
 std::string ServiceNameOfMessage(const TSession &session) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+class TCampaignDocument;
 class TSession;
 class TSettings;
 struct TRecordPlaces;
@@ -33,6 +34,8 @@ TDateTime MayBeginAt(const TRecordPlaces &places, TDateTime planned, std::chrono
 /// What others do with the campaign while nothing is sent here: they send it now, or their send waits for its time. Else empty.
 std::string TextOfOthersSend(const TRecordPlaces &places);
 std::string TextOfOthersPlan(const TRecordPlaces &places);
+/// That what was changed in the open campaign since `before` doesn't leave with it. Empty when nothing of it would.
+std::string TextOfOutdatedSend(const TSession &session, const TCampaignDocument &before);
 
 /// Of what people would read of the open campaign: the same on every computer that has it, and in a copy that another
 /// colleague signs or answers.

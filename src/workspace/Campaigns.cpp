@@ -622,6 +622,9 @@ bool TCampaigns::SaveCampaign() {
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TReferences stored = campaign.Stored().References;
   std::ranges::copy(campaign.TakenTexts, std::back_inserter(stored.Items));
+  std::string outdated;
+  if (w_.Sending.Stage() == SendStage::Idle)
+    NoteBeside(w_, [&] { outdated = TextOfOutdatedSend(w_, campaign.Stored()); });
   campaign.Saved();
   w_.Watch.Saved();
   // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.
@@ -637,7 +640,17 @@ bool TCampaigns::SaveCampaign() {
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { RememberRules(campaign, stored, w_.Folders.Sub); });
   w_.WriteRegisters(); // the next campaign begins with this sender, also after a power cut
+  TellOutdated(outdated);
   return true;
+}
+
+/// Whoever goes on correcting knows it.
+void TCampaigns::TellOutdated(const std::string &text) {
+  constexpr std::chrono::hours again(1);
+  if (text.empty() || (text + w_.Campaign.Folder == toldOutdated_ && !knowsOutdated_.hasExpired())) return;
+  toldOutdated_ = text + w_.Campaign.Folder;
+  knowsOutdated_.setRemainingTime(again);
+  w_.Ask.Tell(text, Picture::Information);
 }
 
 bool TCampaigns::SaveIntoFolder() {

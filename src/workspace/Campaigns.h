@@ -2,6 +2,7 @@
 // and then leaves the open campaign and every stored one as they were.
 #pragma once
 #include "campaign/CampaignDocument.h"
+#include <QDeadlineTimer>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -111,6 +112,7 @@ private:
   std::optional<TFirstLook> LookInto(const std::string &folder, bool isNew, bool mindsMissing = true);
   std::optional<bool> IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const;
   bool SaveIntoFolder();
+  void TellOutdated(const std::string &text);
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);
   bool SaveCopy(const TNameRequest &request, Reached reached = Reached::Forget);
   std::string PlaceOfFiles() const;
@@ -122,4 +124,6 @@ private:
   const std::unique_ptr<TUnsavedWork> unsaved_;
   std::string handOverMode_, handedList_;
   bool isRecalling_ = false; // a planned send: the person is being asked
+  std::string toldOutdated_; // and where
+  QDeadlineTimer knowsOutdated_;
 };

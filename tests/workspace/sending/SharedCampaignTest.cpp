@@ -9,6 +9,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/ReachedTwice.h"
 #include "sending/SentFlags.h"
+#include "workspace/CampaignList.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/sending/SendFixture.h"
 #include <filesystem>
@@ -79,7 +80,8 @@ protected:
     EXPECT_THAT(reached, SizeIs(people));
     EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
   }
-  std::string Stored(const char *file) const { return ReadFile(Folder() + file); }
+  std::string Stored(const char *file) const { return Stored(Folder(), file); }
+  static std::string Stored(const std::string &folder, const char *file) { return ReadFile(folder + file); }
   std::string Other() const { return disk / "CampaignPath/Summer/"; }
 };
 
@@ -91,6 +93,7 @@ TEST_F(SharedCampaign, ARenamedCampaignKnowsWhomTheSendHasReached) {
   EXPECT_EQ(campaign().Folder, Other());
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("\"Summer\"")));
   EXPECT_EQ(campaign().SentCount(), 300);
+  EXPECT_EQ(std::ranges::count(Stored(Other(), CampaignFile::Journal), '\n'), 300);
   EXPECT_EQ(Send(), "") << "nobody is left";
   EverybodyHasItOnce(300);
 }
@@ -147,9 +150,9 @@ TEST_F(SharedCampaign, TheEndOfASendAsksNothingAndLeavesTheOthersWork) {
       colleague.Recipients.SetCell(colleague.Campaign.Recipients.Get(99), 1, "Corrected name");
     });
   });
-  const size_t asked = ask.Asked.size();
+  ask.Asked.clear();
   EXPECT_EQ(Send(), "OK");
-  EXPECT_EQ(ask.Asked.size(), asked) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("too late for this send"))) << "the colleague is told";
   EXPECT_FALSE(campaign().IsDirty()) << "no person has changed anything here";
   EXPECT_THAT(Stored(CampaignFile::Text), HasSubstr("Corrected"));
   EXPECT_THAT(Stored(CampaignFile::Recipients), HasSubstr("Corrected name"));
@@ -460,6 +463,46 @@ TEST_F(SharedCampaign, NoTextLeavesThatIsntTheCampaignsAnyMore) {
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle && server.Mails().size() == 2; }));
   QObject::disconnect(again);
   for (const TMailServer::TMail &mail : server.Mails()) EXPECT_THAT(mail.Text, HasSubstr("Corrected twice, N"));
+}
+
+TEST_F(SharedCampaign, WhoCorrectsWhatAColleagueHasPlannedHearsThatItWaitsForAnAnswer) {
+  MakeList(2);
+  const auto correct = [this] {
+    ask.Asked.clear();
+    AsColleague([](TWorkspace &colleague) {
+      colleague.Campaign.ChangePreferences(
+          [](TCampaignPreferences &settings) { settings.TestEmails = "me@x.example"; });
+    });
+    EXPECT_THAT(ask.Asked, IsEmpty()) << "the same message";
+    AsColleague([](TWorkspace &colleague) { colleague.Campaign.Content.SetText("Corrected, {Name}"); });
+    EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("already scheduled"), HasSubstr("has to be confirmed there"))));
+    workspace->Sending.Abort();
+  };
+  WhenWaiting([&] { QTimer::singleShot(0, &workspace->Sending, correct); });
+  EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 60)), Loc("qsSendScheduledAborted"));
+}
+
+/// Somebody may look at a colleague's campaigns, and has others of his own.
+TEST_F(SharedCampaign, NobodySendsWhileWhoUnsubscribesCantBeWrittenDown) {
+  MakeList(1);
+  const std::string &lists = workspace->Folders.Blacklists;
+  ForcePath(lists + "QV.txt/"); // nothing can be tried there
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr(LocFormat("qsListsReadOnly", lists))));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+}
+
+TEST_F(SharedCampaign, AVersionCountsItsOwnPeople) {
+  MakeList(3);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Version");
+  ASSERT_TRUE(workspace->Campaigns.SaveOwnVersion());
+  list().Get(0).SetFlag(RowFlag::ToDelete, true);
+  list().Rows().PackToDelete();
+  campaign().SetDirty(true);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_EQ(SummaryOf(Folder()).SendCount, 3);
+  EXPECT_EQ(SummaryOf(campaign().Folder).SendCount, 2);
 }
 
 TEST_F(SharedCampaign, APlannedSendIsRememberedUntilSomebodyHasAnswered) {
