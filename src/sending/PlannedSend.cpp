@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
+#include "data/RowsWhere.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "message/HeaderFolding.h"
 #include "message/HeaderInfos.h"
@@ -206,15 +207,29 @@ std::vector<std::string> DigestsOfMessage(const TSession &session) {
           DigestOfPlan(session), DigestOf(session.Campaign, message, message.Html + '\0' + message.Text, Lines::All)};
 }
 
+/// Whose addresses the list had before, and has no more.
+static int CountGone(const TDataList &before, const TDataList &now) {
+  std::unordered_set<std::string> present;
+  const int email = now.GetFieldByContent(ContentKind::Email), former = before.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : now.Rows()) present.insert(LowerText(row.GetField(email)));
+  const auto isGone = [&](const TRow &row) { return !present.contains(LowerText(row.GetField(former))); };
+  return static_cast<int>(RowsWhere(before.Rows(), isGone).size());
+}
+
 std::string TextOfOutdatedSend(const TSession &session, const TCampaignDocument &before) {
   const TCampaign &campaign = session.Campaign;
   const TRecordPlaces places = campaign.RecordPlaces();
   const bool isLeaving = TSendRecord::IsInUse(places);
   const std::string others = isLeaving ? Loc("qsBeingSentElsewhere") : TextOfOthersPlan(places);
   if (others.empty()) return "";
-  const bool isOther = DigestOfPlan(session) != DigestOfWords(session, before, Lines::All) ||
-                       (!isLeaving && MailServerOf(campaign) != MailServerOf(before));
-  return isOther ? others + "||" + Loc(isLeaving ? "qsSavedDuringSend" : "qsSavedBeforeSend") : "";
+  std::string text;
+  if (DigestOfPlan(session) != DigestOfWords(session, before, Lines::All) ||
+      (!isLeaving && MailServerOf(campaign) != MailServerOf(before)))
+    text = "||" + Loc(isLeaving ? "qsSavedDuringSend" : "qsSavedBeforeSend");
+  // A planned one takes the list as it is then.
+  const int gone = isLeaving && campaign.Recipients.IsDirty() ? CountGone(before.Recipients, campaign.Recipients) : 0;
+  if (gone > 0) text += "||" + LocFormat("qsDeletedDuringSend", gone);
+  return text.empty() ? "" : others + text;
 }
 
 std::string ServiceNameOfMessage(const TSession &session) {

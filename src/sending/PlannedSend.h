@@ -34,7 +34,7 @@ TDateTime MayBeginAt(const TRecordPlaces &places, TDateTime planned, std::chrono
 /// What others do with the campaign while nothing is sent here: they send it now, or their send waits for its time. Else empty.
 std::string TextOfOthersSend(const TRecordPlaces &places);
 std::string TextOfOthersPlan(const TRecordPlaces &places);
-/// That what was changed in the open campaign since `before` doesn't leave with it. Empty when nothing of it would.
+/// What becomes of changes in the open campaign since `before` in what others do with it. Empty when there is neither.
 std::string TextOfOutdatedSend(const TSession &session, const TCampaignDocument &before);
 
 /// Of what people would read of the open campaign: the same on every computer that has it, and in a copy that another

@@ -465,6 +465,19 @@ TEST_F(SharedCampaign, NoTextLeavesThatIsntTheCampaignsAnyMore) {
   for (const TMailServer::TMail &mail : server.Mails()) EXPECT_THAT(mail.Text, HasSubstr("Corrected twice, N"));
 }
 
+TEST_F(SharedCampaign, WhoDeletesPeopleDuringAColleaguesSendHearsHowToLeaveThemOut) {
+  MakeList(100);
+  AfterAsPerson(10, [this] {
+    AsColleague([](TWorkspace &colleague) {
+      colleague.Campaign.Recipients.Get(99).SetFlag(RowFlag::ToDelete, true);
+      colleague.Campaign.Recipients.Rows().PackToDelete();
+    });
+  });
+  ask.Asked.clear();
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("at the former address: 1."), Not(HasSubstr("too late")))));
+}
+
 TEST_F(SharedCampaign, WhoCorrectsWhatAColleagueHasPlannedHearsThatItWaitsForAnAnswer) {
   MakeList(2);
   const auto correct = [this] {
