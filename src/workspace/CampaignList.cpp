@@ -20,6 +20,7 @@
 #include "shared/Strings.h"
 #include "shared/Waiting.h"
 #include <algorithm>
+#include <unistd.h>
 
 namespace {
 
@@ -104,6 +105,8 @@ bool MayLookAtCampaigns(TAsk &ask, const std::string &campaignsFolder) {
   ask.Tell(LocFormat("qsCampaignsReadOnly", campaignsFolder), Picture::Information);
   return true;
 }
+
+bool MayLookInto(const std::string &folder) { return !IsDiskAway(folder) && access(folder.c_str(), R_OK | X_OK) == 0; }
 
 bool isThereArchives(const std::string &archivesFolder) { return !GetFiles(archivesFolder, "*.tvz").empty(); }
 

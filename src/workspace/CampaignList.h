@@ -21,6 +21,8 @@ std::vector<TCampaignEntry> GetCampaigns(TAsk &ask, const std::string &campaigns
 /// Of a folder that can't be written to, as a colleague's may be: says what doesn't go there. False when there is nothing to see,
 /// as where a disk is away.
 bool MayLookAtCampaigns(TAsk &ask, const std::string &campaignsFolder);
+/// Whoever may only look at the campaigns needs no more of the folders that belong to them.
+bool MayLookInto(const std::string &folder);
 
 /// The archived ones, by the names of their files without ".tvz".
 std::vector<TCampaignEntry> GetArchives(const std::string &archivesFolder);

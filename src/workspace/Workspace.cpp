@@ -37,7 +37,6 @@
 #include "workspace/StoredSending.h"
 #include "workspace/UnsavedWork.h"
 #include "workspace/WhoSaysNo.h"
-#include <unistd.h>
 
 namespace {
 
@@ -212,8 +211,7 @@ void TWorkspace::Try(const std::function<void()> &work) {
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
     if (&folder == &Folders.Campaigns && MayLookAtCampaigns(Ask, folder)) return mayOnlyLook_ = true;
-    if (mayOnlyLook_ && !IsDiskAway(folder) && access(folder.c_str(), R_OK | X_OK) == 0)
-      return true; // what belongs to them
+    if (mayOnlyLook_ && MayLookInto(folder)) return true;
     // Whom colleagues block in common lists later, nobody hears of who has lists of his own.
     const bool areListsReadOnly = &folder == &Folders.Blacklists && !GetFiles(folder, "*.db?").empty();
     if (areListsReadOnly || IsDiskAway(folder)) {

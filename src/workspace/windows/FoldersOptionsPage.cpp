@@ -62,10 +62,13 @@ TFoldersOptionsPage::TFoldersOptionsPage(TWorkspace &workspace) : workspace_(wor
 }
 
 bool TFoldersOptionsPage::Check() {
+  const auto mayOnlyLook = [this] { return !DirectoryAccessCorrect(FolderIn(*fields_.front().edit)); };
   for (const auto &[folder, edit] : fields_) {
     const auto chosen = FolderIn(*edit);
     if (chosen == workspace_.Folders.*folder || (chosen.starts_with('/') && DirectoryAccessCorrect(chosen))) continue;
-    if (folder == &TFolders::Campaigns && chosen.starts_with('/') && MayLookAtCampaigns(workspace_.Ask, chosen))
+    const bool areCampaigns = folder == &TFolders::Campaigns;
+    if (chosen.starts_with('/') &&
+        (areCampaigns ? MayLookAtCampaigns(workspace_.Ask, chosen) : MayLookInto(chosen) && mayOnlyLook()))
       continue;
     ErrorMessage(chosen + "||" + Loc("qsFolderNotFoundPleaseSelect")); // one of five
     edit->setFocus();
