@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/HeaderFile.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/CompanyLists.h"
 #include "deliverability/lists/ListChange.h"
@@ -14,6 +15,7 @@
 #include "reports/Unsubscribed.h"
 #include "routing/OtherService.h"
 #include "shared/EachAtOnce.h"
+#include "shared/Emails.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -30,12 +32,15 @@ namespace {
 constexpr const char *fileName = BesideLists::SentMessages, *formerName = "GoneCampaigns.txt";
 constexpr size_t most = 5000;               // the latest
 constexpr std::string_view everybody = "*"; // in the place of an id
-constexpr std::string_view service = "service\t";
+constexpr std::string_view service = "service\t", ownersMark = "for ";
 
 struct TSentMessage {
   TFormerMessage Message;
   std::string LastHit = "0";
   TUnsubscribeRules Rules;
+  std::string CampaignId = {};
+  std::set<std::string> Companies = {};
+  bool IsLatest = false; // of its campaign
 };
 using TSentMessages = std::vector<TSentMessage>;
 
@@ -61,7 +66,14 @@ TSentMessages Load(const std::string &folder) {
     messages.push_back({.Message = {.Id = fields[0], .Unsubscribing = ReadLinks(fields[3])},
                         .LastHit = fields[1],
                         .Rules = {{fields.begin() + 5, fields.end()}, fields[2] == "1"}});
-    ReadOtherLinks(fields[4], messages.back().Message);
+    TSentMessage &message = messages.back();
+    ReadOtherLinks(fields[4], message.Message);
+    std::vector<std::string> &lists = message.Rules.Blacklists;
+    if (lists.empty() || !lists.back().starts_with(ownersMark)) continue;
+    const std::vector<std::string> owners = StringToList(lists.back(), ' '); // the mark is the first
+    if (owners.size() > 2) message.CampaignId = owners[1];
+    message.Companies.insert(owners.begin() + std::min<ptrdiff_t>(2, std::ssize(owners)), owners.end());
+    lists.pop_back();
   }
   return messages;
 }
@@ -70,6 +82,8 @@ std::string LineOf(const TSentMessage &sent) {
   std::string line = sent.Message.Id + "\t" + sent.LastHit + "\t" + (sent.Rules.ByClick ? "1" : "0") + "\t" +
                      Joined(sent.Message.Unsubscribing) + "\t" + OtherLinksText(sent.Message);
   for (const std::string &list : sent.Rules.Blacklists) line += "\t" + TrimCtrlChars(list);
+  if (!sent.Companies.empty()) line += "\t" + std::string(ownersMark) + sent.CampaignId;
+  for (const std::string &company : sent.Companies) line += " " + company;
   return line + "\r\n";
 }
 
@@ -91,9 +105,16 @@ TSentMessages MessagesOf(const std::string &campaignFolder) {
   if (id.empty() && former.empty()) return {};
   const TLinkCounters links(TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Included)));
   const TUnsubscribeRules rules = UnsubscribeRulesOf(campaignFolder);
+  const std::string sender = SenderOfCampaign(campaignFolder);
+  std::set<std::string> companies;
+  if (IsEmail(sender)) companies.insert(CompanyOf(sender));
   TSentMessages messages;
   for (const TFormerMessage &message : ReadFormerMessages(AddFormerMessage(former, id, links.Items())))
-    messages.push_back({.Message = message, .Rules = rules});
+    messages.push_back({.Message = message,
+                        .Rules = rules,
+                        .CampaignId = settings.ReadString("Others", "CampaignID"),
+                        .Companies = companies,
+                        .IsLatest = message.Id == id});
   return messages;
 }
 
@@ -109,9 +130,9 @@ std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const
   const TServiceMemory memory(request.Places.ApplicationData);
   params.PostData = std::string(service) + memory.Service().Id + "\r\nlife\t" + memory.Mark() + "\r\n" +
                     ListenerLine(request.Places.Blacklists);
-  for (const auto &[message, lastHit, rules] : messages) {
-    params.PostData += message.Id + "\t" + lastHit;
-    params.PostData += message.Id == everybody ? "\r\n" : "\t" + Joined(message.Unsubscribing) + "\r\n";
+  for (const TSentMessage &sent : messages) {
+    params.PostData += sent.Message.Id + "\t" + sent.LastHit;
+    params.PostData += sent.Message.Id == everybody ? "\r\n" : "\t" + Joined(sent.Message.Unsubscribing) + "\r\n";
   }
   params.Timeout = request.TimeOut;
   params.Proxy = request.Proxy;
@@ -221,6 +242,9 @@ void RememberMessages(std::span<const std::string> campaignFolders, const std::s
       } else {
         TSentMessage &former = messages[known->second];
         message.LastHit = former.LastHit;
+        // Another customer may have got the campaign since. Or its sender was mistyped: then it is of both.
+        if (message.IsLatest) message.Companies.insert(former.Companies.begin(), former.Companies.end());
+        else if (!former.Companies.empty()) message.Companies = former.Companies;
         if (LineOf(former) == LineOf(message)) continue;
         former = std::move(message);
       }
@@ -246,15 +270,16 @@ std::string HeardUnsubscriptions(const std::string &id, const std::string &black
   return people;
 }
 
-std::vector<std::string> MessagesWithLists(const std::set<std::string> &lists, const std::string &blacklistsFolder) {
-  std::vector<std::string> ids;
-  for (const TSentMessage &sent : Load(blacklistsFolder)) {
-    std::vector<std::string> own = sent.Rules.Blacklists;
-    std::erase_if(own, IsUsualList);
-    const auto isOne = [&](const std::string &name) { return lists.contains(LowerText(name)); };
-    if (!own.empty() && std::ranges::all_of(own, isOne)) ids.push_back(sent.Message.Id);
+std::vector<TOwnedMessage> OwnedMessages(const std::string &blacklistsFolder) {
+  std::vector<TOwnedMessage> messages;
+  for (TSentMessage &sent : Load(blacklistsFolder)) {
+    TOwnedMessage message{.Ids = {sent.Message.Id}, .Companies = std::move(sent.Companies), .Lists = {}};
+    if (!sent.CampaignId.empty()) message.Ids.push_back(sent.CampaignId);
+    for (const std::string &list : sent.Rules.Blacklists)
+      if (!IsUsualList(list)) message.Lists.push_back(LowerText(list));
+    messages.push_back(std::move(message));
   }
-  return ids;
+  return messages;
 }
 
 void RememberGone(const std::string &campaignFolder, const TMergePlaces &places) {

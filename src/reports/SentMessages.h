@@ -5,7 +5,8 @@
 //
 // "SentMessages.txt" of the blacklists folder, a line for each message, with tabs between: its id at the service, the
 // number of the last hit that was heard, "1" where a mere click unsubscribes, the links that unsubscribe, the others (","
-// between links), and the names of the campaign's blacklists. The id "*" stands for what was heard of everybody.
+// between links), the names of the campaign's blacklists, and "for", the campaign's own id and the companies in whose name it was
+// sent, with blanks between. The id "*" stands for what was heard of everybody.
 // "SaidNo.txt" keeps that, a line each: time in seconds since 1970, key of the person, id of the message. A service that was
 // restored from a backup is told it again.
 #pragma once
@@ -21,8 +22,13 @@ void RememberMessages(std::span<const std::string> campaignFolders, const std::s
 std::optional<TFormerMessage> FindSentMessage(const std::string &id, const std::string &blacklistsFolder);
 /// Who has unsubscribed by this one, as far as it was heard: lines of time in seconds since 1970, tab and key.
 std::string HeardUnsubscriptions(const std::string &id, const std::string &blacklistsFolder);
-/// Ids of those that mind these lists alone, beside the usual ones. Names in small letters.
-std::vector<std::string> MessagesWithLists(const std::set<std::string> &lists, const std::string &blacklistsFolder);
+/// Whose they are, also when their campaigns are gone.
+struct TOwnedMessage {
+  std::vector<std::string> Ids;    // its own, and that of its campaign
+  std::set<std::string> Companies; // older versions didn't note them
+  std::vector<std::string> Lists;  // those that it minds beside the usual ones, in small letters
+};
+std::vector<TOwnedMessage> OwnedMessages(const std::string &blacklistsFolder);
 /// To be called before the folder goes; its results are left as they are. Who has unsubscribed already gets into the
 /// blacklists now. Throws ETovarelle; then the campaign should stay.
 void RememberGone(const std::string &campaignFolder, const TMergePlaces &places);

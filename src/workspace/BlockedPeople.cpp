@@ -146,9 +146,7 @@ std::set<std::string> OthersIn(std::string_view saidNo, const std::vector<std::s
 
 void AddBlocked(const std::string &campaignFolder, const std::string &added) {
   const std::string file = campaignFolder + std::string(BlockedElsewhereFile);
-  std::string text = ReadFileIfExists(file).value_or("");
-  for (const std::string &line : ParseTokens(added, "\r\n"))
-    if (text.find(line + "\r\n") == text.npos) text += line + "\r\n";
+  const std::string text = JoinBlocked(ReadFileIfExists(file).value_or(""), added);
   if (!text.empty()) WriteFile(file, text);
 }
 
@@ -206,8 +204,9 @@ static std::vector<std::string> WithoutForeignLists(const std::string &campaignF
 }
 
 std::vector<std::string> ListsOfOthersIn(const std::string &campaignFolder, const std::string &blacklistsFolder) {
-  const std::set<std::string> others =
-      ListsOfOtherCompanies(blacklistsFolder, CompanyOf(SenderOfCampaign(campaignFolder)));
+  const std::set<std::string>
+      others = // a campaign may have been sent with them: their names are another customer's still
+      ListsOfOtherCompanies(blacklistsFolder, CompanyOf(SenderOfCampaign(campaignFolder)), true);
   std::vector<std::string> keys;
   for (const auto &[key, stored] : TIni::FromFile(campaignFolder + CampaignFile::Preferences).Values("Blacklists"))
     if (const std::string name = DecodeStored(stored, CodePageOfFiles(campaignFolder));
@@ -234,42 +233,55 @@ struct TToldPlaces {
   bool AreSeveral = false;             // companies that send from here
 };
 
+static bool AreAllIn(const std::set<std::string> &known, const std::vector<std::string> &places) {
+  return std::ranges::all_of(places, [&](const std::string &place) { return known.contains(place); });
+}
+
 static TToldPlaces PlacesOf(const std::string &lists, const std::string &campaigns, const std::string &sender) {
   TToldPlaces places;
-  std::set<std::string> ownLists,
-      listsOfOthers; // any other campaign that is archived by now may have been this company's
-  std::map<std::string, bool> areOne;
+  std::map<std::string, bool> areOwn;
   const std::string own = PlaceOfCompany(sender);
+  const auto isOwn = [&](const std::string &company) {
+    const auto [known, isNew] = areOwn.try_emplace(company);
+    if (isNew) {
+      known->second = PlaceOfCompany(company) == own || ShareLists(lists, company, CompanyOf(sender));
+      (known->second ? places.Own : places.OfOthers).insert(PlaceOfCompany(company));
+    }
+    return known->second;
+  };
   places.Own.insert(own);
-  for (const std::string &company : CompaniesWithLists(lists)) {
-    const bool isOwn = PlaceOfCompany(company) == own || ShareLists(lists, company, CompanyOf(sender));
-    (isOwn ? places.Own : places.OfOthers).insert(PlaceOfCompany(company));
+  std::set<std::string> ownLists, listsOfOthers;
+  for (const std::string &company : CompaniesWithLists(lists))
     for (const std::string &name : ListsOfCompany(lists, company))
-      (isOwn ? ownLists : listsOfOthers).insert(LowerText(name));
-  }
+      (isOwn(company) ? ownLists : listsOfOthers).insert(LowerText(name));
   places.AreSeveral = !places.OfOthers.empty();
-  for (std::string &id : MessagesWithLists(ownLists, lists)) places.Own.insert(std::move(id));
-  for (std::string &id : MessagesWithLists(listsOfOthers, lists)) places.OfOthers.insert(std::move(id));
+  std::set<std::string> known; // whose they are
+  for (const TOwnedMessage &message : OwnedMessages(lists)) {
+    const bool isKnown = !message.Companies.empty();
+    if (isKnown) known.insert(message.Ids.front());
+    if (!isKnown && message.Lists.empty()) continue;
+    const bool isOne = isKnown ? std::ranges::any_of(message.Companies, isOwn) : AreAllIn(ownLists, message.Lists);
+    places.AreSeveral |= isKnown && !isOne;
+    if (isOne) places.Own.insert(message.Ids.begin(), message.Ids.end());
+    else if (isKnown || AreAllIn(listsOfOthers, message.Lists))
+      places.OfOthers.insert(message.Ids.begin(), message.Ids.end());
+  }
   for (const TCampaignFolder &other : CampaignFolders(campaigns)) {
     std::string company;
     try {
-      company = SenderOfCampaign(campaigns + other.Name + "/");
+      company = CompanyOf(SenderOfCampaign(campaigns + other.Name + "/"));
     } catch (const ETovarelle &) { // a colleague's, that this person may not read: at worst somebody more is left out
       continue;
     }
-    const std::string place = PlaceOfCompany(company);
-    const auto [known, isNew] = areOne.try_emplace(place);
-    if (isNew) known->second = place == own || ShareLists(lists, CompanyOf(company), CompanyOf(sender));
-    std::set<std::string> &ids = known->second ? places.Own : places.OfOthers;
-    places.AreSeveral |= !known->second && !other.TrackingId.empty();
-    ids.insert({place, other.TrackingId, other.CampaignId});
-    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages)) ids.insert(former.Id);
+    const bool isOne = isOwn(company);
+    std::set<std::string> &ids = isOne ? places.Own : places.OfOthers;
+    places.AreSeveral |= !isOne && !other.TrackingId.empty();
+    ids.insert({other.TrackingId, other.CampaignId});
+    for (const TFormerMessage &former : ReadFormerMessages(other.FormerMessages))
+      if (!known.contains(former.Id)) ids.insert(former.Id);
   }
+  for (const std::string &place : places.Own) places.OfOthers.erase(place);
   return places;
-}
-
-static bool AreAllIn(const std::set<std::string> &known, const std::vector<std::string> &places) {
-  return std::ranges::all_of(places, [&](const std::string &place) { return known.contains(place); });
 }
 
 /// A complaint is a "no", too.
@@ -430,6 +442,11 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
       WhomTheyBlock(own, sender) == BlockedFor::Sender; // else an agency has copied another customer's
   if (!isOfSender) own.clear();
   std::vector<std::string> people = RecipientsOf(campaignFolder);
+  std::set<std::string> deleted;
+  for (const auto &[key, known] : DeletedFor(campaignFolder)) deleted.insert(key);
+  own = WithoutFormerSenders(own, sender, [&, present = KeysOfBlocked(BlockedElsewhereText(people))](const auto &key) {
+    return present.contains(key) || deleted.contains(key);
+  });
   if (!wasSent) {
     const std::vector<std::string> given = Given(campaignFolder, people);
     const std::unordered_set<std::string_view> hidden(given.begin(), given.end());
@@ -450,8 +467,6 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
       return open.contains(LowerText(address)) && sure.Lists && !SaysNo(*sure.Lists, address);
     });
   }
-  std::set<std::string> deleted;
-  for (const auto &[key, known] : DeletedFor(campaignFolder)) deleted.insert(key);
   if (isOfSender && !deleted.empty())
     for (std::string &address : BlockedAddresses(blacklistsFolder, OwnLists(campaignFolder, blacklistsFolder)))
       if (deleted.contains(lowercaseStringToMd5(address))) people.push_back(std::move(address));
@@ -589,7 +604,8 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   const TAskedPeople asked(lists);
   std::erase_if(people, [&](const std::string &address) { return !asked.Has(address); });
   if (people.empty()) return;
-  const std::set<std::string> ofOthers = PlacesOf(lists, session.Folders.Campaigns, sender).OfOthers;
+  const TToldPlaces known = PlacesOf(lists, session.Folders.Campaigns, sender);
+  const std::set<std::string> agreed = AgreedPeople(MindedBy(campaignFolder).Blocked, sender);
   std::vector<std::string> all;
   for (const std::string &name : ListsOfAddresses(lists)) all.push_back(lists + name);
   const auto everywhere = Read(lists, all), usual = Read(lists, {lists + ListName::DefaultEmails}),
@@ -597,8 +613,10 @@ static void MindWhoSaidNoBefore(const TSession &session, const std::string &camp
   std::erase_if(people, [&](const std::string &address) {
     if (present->IsInBlackList(address)) return true;
     const std::vector<std::string> &places = asked.ToldTo(address);
-    if (places.empty()) return !usual->IsInBlackList(address);                // nobody knows any more to whom
-    return AreAllIn(ofOthers, places) || !everywhere->IsInBlackList(address); // he was taken off
+    const auto isOwn = [&](const std::string &place) { return known.Own.contains(place); };
+    if (agreed.contains(KeyOfPerson(address)) && std::ranges::none_of(places, isOwn)) return true;
+    if (places.empty()) return !usual->IsInBlackList(address);                      // nobody knows any more to whom
+    return AreAllIn(known.OfOthers, places) || !everywhere->IsInBlackList(address); // he was taken off
   });
   if (!people.empty()) AddBlocked(campaignFolder, WithSender(BlockedElsewhereText(people), sender));
 }

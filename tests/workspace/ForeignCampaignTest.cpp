@@ -16,11 +16,13 @@
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
+#include "reports/SentMessages.h"
 #include "sending/RecipientPass.h"
 #include "sending/UsedServers.h"
 #include "session/Senders.h"
 #include "session/SharedFiles.h"
 #include "shared/Archive.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -428,12 +430,16 @@ TEST_F(AForeignCampaignSays, NothingAgainstListsThatWereTickedHere) {
   const std::string lists = workspace->Folders.Blacklists, ofOther = "Hotel.dbe";
   AddToBlacklist(lists + ofOther, {"anna@customer.example"});
   KeepListsOfCompany(lists, "hotel.example", {ofOther});
+  KeepListsOfCompany(lists, "dupre.example", {ofOther}); // a campaign was sent with it all the same
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@dupre.example"; });
   Campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists.push_back(ofOther); });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   ForgetForeignMessages(Folder("Gift")); // as when it came from somebody else
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  EXPECT_THAT(ReadFromArchive(workspace->Folders.Archives + "Gift.tvz", CampaignFile::Preferences),
+              Not(testing::HasSubstr(ofOther)));
   ask.Answer(Modal::Yes);
   ask.Answer(Modal::Yes); // it was made here
   ASSERT_TRUE(Campaigns().LoadCampaign(workspace->Folders.Archives + "Gift.tvz"));
@@ -450,7 +456,7 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
     return workspace->Blacklists.CreateRowlists(true).Lists->IsInBlackList("anna@customer.example");
   };
   MakeCampaign();
-  const std::string anna = "anna@customer.example";
+  const std::string anna = "anna@customer.example", elsewhere = "bruno@customer.example";
   sendAs("news@beta.example");
   ASSERT_TRUE(Campaigns().SaveCampaign());
   struct {
@@ -462,7 +468,7 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
                     {"florist@gmail.com", "bakery@gmail.com", true, true, false}};
   for (const auto &row : rows) {
     WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile),
-              WithSender(BlockedElsewhereText({&anna, 1}), row.Told));
+              WithSender(BlockedElsewhereText(row.Asks ? std::vector{anna, elsewhere} : std::vector{anna}), row.Told));
     ask.AnswerText("Copy" + std::to_string(++made));
     ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Gift")));
     sendAs(row.Sender);
@@ -488,6 +494,9 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
     ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({copy}));
     const std::string told = ReadFromArchive(workspace->Folders.Archives + copy + ".tvz", "Recipients/Blocked.txt");
     EXPECT_EQ(BlockedElsewhere({&anna, 1}, told).size(), row.Blocks) << "what leaves";
+    EXPECT_THAT(KeysOfBlocked(told), testing::SizeIs(row.Blocks)) << "whom else the other one wrote to";
+    for (const std::string &line : ParseTokens(told, "\r\n"))
+      EXPECT_TRUE(!line.starts_with("for ") || CompanyOf(line.substr(4)) == CompanyOf(row.Sender)) << line;
   }
 }
 
@@ -569,6 +578,69 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfItsSenderAndNotOfOthers) {
       Campaign().History.Nodes.push_back(node);
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_EQ(SendsWithoutOthers(Folder("Gift"), lists, true)[CampaignFile::History], told.ToText());
+}
+
+/// An agency has sent for each of them, and archives what is done.
+TEST_F(AForeignCampaignSays, WhoWantsNothingOfACustomerWhoseCampaignIsGone) {
+  MakeCampaign();
+  const std::string &lists = workspace->Folders.Blacklists, mueller = Folder("Mueller");
+  const std::string anna = "anna@customer.example", bruno = "bruno@customer.example", carl = "carl@customer.example",
+                    dora = "dora@customer.example";
+  const std::vector people{anna, bruno, carl, dora};
+  const auto sendAs = [&](const std::string &messages, const std::string &sender) {
+    ForcePath(mueller);
+    WriteFile(mueller + CampaignFile::Preferences, "[Tracking]\r\nFormerIDs=" + messages + "\r\n");
+    WriteFile(mueller + CampaignFile::Header, "[From]\r\nEmail=" + sender + "\r\n");
+    RememberMessages({&mueller, 1}, lists);
+  };
+  sendAs("7 1 2", "post@mueller.example");
+  sendAs("7 1 2;8 1 2", "info@dupre.example"); // used again for another customer
+  DelTree(mueller);
+  AddToBlacklist(lists + ListName::DefaultEmails, {anna, bruno, carl});
+  KeepSaidNoTo(lists, "7", {anna});
+  KeepSaidNoTo(lists, "8", {bruno});
+  KeepSaidNoTo(lists, "older", {carl}); // nobody knows whose it was
+  AddMailedAbuses(lists, {{dora, "7", "20270102"}}, ListSource::Pop);
+  workspace->Recipients.ImportText("Email\n" + anna + "\n" + bruno + "\n" + carl + "\n" + dora + "\n");
+  const auto told = [&](const std::string &sender) {
+    Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    EXPECT_TRUE(Campaigns().SaveCampaign());
+    return BlockedElsewhere(people, WhoSaysNoTo(Folder("Gift"), lists, true));
+  };
+  EXPECT_THAT(told("post@mueller.example"), testing::ElementsAre(anna, carl, dora));
+  EXPECT_THAT(told("info@dupre.example"), testing::ElementsAre(bruno, carl));
+  AddToBlacklist(lists + "New.dbe", {"x@x.example"});
+  Campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Blacklists = {"New.dbe"}; });
+  MindWhoSaidNoBefore(*workspace);
+  EXPECT_THAT(BlockedElsewhere(people, MindedBy(Folder("Gift")).Blocked), testing::ElementsAre(bruno, carl))
+      << "who said it to others is written to";
+}
+
+/// A person has agreed to write to somebody who has said no to the former customer.
+TEST_F(AForeignCampaignSays, WhoWantsNothingOfItsOwnSenderWhateverWasAgreedForOthers) {
+  MakeCampaign();
+  const std::string &lists = workspace->Folders.Blacklists;
+  const std::string anna = "anna@customer.example", bruno = "bruno@customer.example", sender = "info@dupre.example";
+  AddToBlacklist(lists + ListName::DefaultEmails, {anna, bruno});
+  KeepAsked(lists, {anna}); // nobody knows any more to whom
+  KeepSaidNoTo(lists, PlaceOfCompany(sender), {bruno});
+  AddToBlacklist(lists + "New.dbe", {"x@x.example"});
+  Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+  Campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Blacklists = {"New.dbe"}; });
+  workspace->Recipients.ImportText("Email\n" + anna + "\n" + bruno + "\n");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string former = WithSender(BlockedElsewhereText({&anna, 1}), "post@mueller.example");
+  WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile), WithSender(former, sender, false));
+  for (int i = 0; i < 2; ++i) {
+    MindWhoSaidNoBefore(*workspace);
+    const auto answer = workspace->Blacklists.CreateRowlists(false);
+    EXPECT_TRUE(answer.Lists->IsInBlackList(bruno));
+    EXPECT_FALSE(answer.Lists->IsInBlackList(anna));
+  }
+  KeepSaidNoTo(lists, PlaceOfCompany(sender), {anna}); // since then
+  MindWhoSaidNoBefore(*workspace);
+  EXPECT_TRUE(workspace->Blacklists.CreateRowlists(false).Lists->IsInBlackList(anna));
+  EXPECT_THAT(KeysOfBlocked(WhoSaysNoTo(Folder("Gift"), lists, true)), testing::SizeIs(2));
 }
 
 /// Both have given this computer an archive of theirs.

@@ -5,6 +5,7 @@
 //     for news@beta.example     to whom they have said no: this address and all of its company
 //     not hello@gamma.example   another company, in whose name a person has decided to write to them all the same
 //     <key>                     a line for each of them
+//     not hello@gamma.example <key>   the same decision for one person, where others have said no to that company
 //
 // Whom it counts for: the company to which it was said, in this campaign and all that are copied from it or take its people,
 // beside the blacklists that they mind. When another company becomes the sender, nobody knows whether it is the same one under a
@@ -19,6 +20,7 @@
 // a "no" matters more than who learns of it.
 #pragma once
 #include "deliverability/lists/Rowlists.h"
+#include <functional>
 #include <set>
 #include <span>
 #include <string>
@@ -42,9 +44,17 @@ std::string WhoWasToldNo(std::string_view text);
 /// A person has said so, or the sender's own archive.
 std::string WithSender(std::string_view text, std::string_view sender, bool isBlocked = true);
 
+/// Both texts in one. Whoever has said no to this sender isn't among those of a former one, to whom it writes all the same.
+std::string JoinBlocked(const std::string &text, const std::string &added);
+/// Keys of those to whom a person has decided to write in the name of this sender.
+std::set<std::string> AgreedPeople(std::string_view text, std::string_view sender);
+
 /// `text` is what the next archive tells, `own` what the campaign had from elsewhere.
 std::string WithOwnBlockedElsewhere(const std::string &text, std::string_view own);
 std::string OwnBlockedElsewhere(std::string_view text);
+/// An agency's copy for another customer names the former one, and his people: of them stay those who are this campaign's, too.
+std::string WithoutFormerSenders(const std::string &text, std::string_view sender,
+                                 const std::function<bool(const std::string &key)> &isOfCampaign);
 
 /// What ReadRowlists takes for a send of this campaign: `blacklists`, and its own file when it counts for the sender.
 std::vector<std::string> WithBlockedElsewhere(std::vector<std::string> blacklists, const std::string &campaignFolder,

@@ -61,12 +61,14 @@ bool ShareLists(const std::string &blacklistsFolder, std::string_view company, s
   });
 }
 
-std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company) {
+std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company,
+                                            bool withShared) {
   std::set<std::string> lists;
   for (const std::string &line : Read(blacklistsFolder))
     if (const size_t tab = line.find('\t'); tab != line.npos && !EqualNoCase(line.substr(0, tab), company))
       lists.insert(LowerText(line.substr(tab + 1)));
-  for (const std::string &own : ListsOfCompany(blacklistsFolder, company)) lists.erase(LowerText(own));
+  if (!withShared)
+    for (const std::string &own : ListsOfCompany(blacklistsFolder, company)) lists.erase(LowerText(own));
   return lists;
 }
 

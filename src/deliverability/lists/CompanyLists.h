@@ -8,8 +8,9 @@
 
 /// Names of files. Nothing where they can't be read: then the lists can't either.
 std::vector<std::string> ListsOfCompany(const std::string &blacklistsFolder, std::string_view company);
-/// Those of all others, in small letters.
-std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company);
+/// Those of all others, in small letters. `withShared`: also what this one minds, too.
+std::set<std::string> ListsOfOtherCompanies(const std::string &blacklistsFolder, std::string_view company,
+                                            bool withShared = false);
 /// All that have any, as the file names them.
 std::set<std::string> CompaniesWithLists(const std::string &blacklistsFolder);
 /// Everybody minds it.
