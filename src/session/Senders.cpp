@@ -508,6 +508,13 @@ void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   if (!AreOfOneCompany(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
 }
 
+void TSenders::FollowLanguage(int former) const {
+  const int now = session_.Program.Language.Mode;
+  for (const std::string &key : session_.Settings.Names(allSenders))
+    if (const std::string section = SectionOf(key); session_.Settings.ReadInteger(section, "Language", now) == former)
+      session_.Settings.Write(section, "Language", int64_t{now});
+}
+
 void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
   THeaderInfos header = other.Content.HeaderInfos;
   TSenderSettings his = SettingsIn(header, other.Preferences);

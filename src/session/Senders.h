@@ -100,6 +100,8 @@ public:
                                              const std::string &id) const;
   /// A new campaign begins with what was chosen last, perhaps for somebody else.
   void GiveOwn(TCampaignDocument &campaign) const;
+  /// The program speaks another language, and so do the pages of new campaigns. Whose were in `former`, as usual, follow.
+  void FollowLanguage(int former) const;
 
 private:
   void Note(const TCampaignDocument &campaign, TSenderSettings used);

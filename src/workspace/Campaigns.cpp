@@ -1026,6 +1026,7 @@ void TCampaigns::FollowLanguage(int formerOfPages) {
   if (open.IsOpen() && !showsSample && w_.Program.SentCount == 0 && open.Preferences.SessionCount == 0 &&
       open.Preferences.Language.Mode == formerOfPages)
     open.ChangePreferences([this](TCampaignPreferences &own) { own.Language.Mode = w_.Program.Language.Mode; });
+  NoteBeside(w_, [&] { TSenders(w_).FollowLanguage(formerOfPages); });
   if (sample.empty() || (showsSample && open.IsDirty())) return;
   NoteBeside(w_, [&] {
     const std::string translated = w_.Folders.Campaigns + Loc("qsDemoCampaign") + "/";

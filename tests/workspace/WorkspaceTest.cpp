@@ -337,9 +337,12 @@ TEST_F(Workspace, ASampleAndAFirstCampaignFollowTheLanguageOfTheProgram) {
   EXPECT_FALSE(DirectoryExists(sample));
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("First")));
   EXPECT_EQ(Campaign().Preferences.Language.Mode, 0);
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@x.example"; });
+  TSenders(*workspace).Note(Campaign());
   WriteFile(Folder("Campagne d'exemple") + "notes.txt", "mine");
   speak("us", english);
   EXPECT_EQ(Campaign().Preferences.Language.Mode, english);
+  EXPECT_EQ(TSenders(*workspace).Find("news@x.example")->PagesLanguage.Mode, english) << "the next one that he sends";
   EXPECT_TRUE(FileExists(Folder("Campagne d'exemple") + "notes.txt"));
 }
 
