@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "deliverability/SeenPeople.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -310,6 +311,10 @@ TEST_F(Blacklists, AnotherFolderFreesNobodyWithoutAWord) {
   ForcePath(other);
   WriteFile(other + "DefaultEmails.dbe", ""); // an empty list is one
   AddToBlacklist(other + "DefaultEmails.dbe", {"bob@x.example"});
+  KeepSaidNoTo(folder, "K7", {"ann@x.example"});
+  KeepSaidNoTo(other, "K8", {"bob@x.example"});
+  WriteFile(folder + BesideLists::SentMessages, "*\t15\t1\t\t\r\nK7\t9\t1\t3\t\r\n");
+  WriteFile(other + BesideLists::SentMessages, "*\t12\t1\t\t\r\nK8\t9\t1\t3\t\r\n");
   session.Folders.Blacklists = other;
   ask.Answer(TAnswer{.closed = true});
   EXPECT_NE(lists.CreateRowlists(true).Error, "") << "first it must be clear who is blocked";
@@ -320,6 +325,9 @@ TEST_F(Blacklists, AnotherFolderFreesNobodyWithoutAWord) {
   EXPECT_TRUE(answer.Lists->IsInBlackList("ann@x.example"));
   EXPECT_TRUE(answer.Lists->IsInBlackList("bob@x.example"));
   EXPECT_TRUE(answer.Lists->IsInBounceList("lost@x.example"));
+  EXPECT_THAT(TAskedPeople(other).ToldTo("ann@x.example"), ElementsAre("K7"));
+  EXPECT_THAT(TAskedPeople(other).ToldTo("bob@x.example"), ElementsAre("K8"));
+  EXPECT_EQ(ReadFile(other + BesideLists::SentMessages), "*\t12\t1\t\t\r\nK8\t9\t1\t3\t\r\nK7\t9\t1\t3\t\r\n");
   const size_t asked = ask.Asked.size();
   session.Folders.Blacklists = folder;
   ask.Answer(Modal::No);

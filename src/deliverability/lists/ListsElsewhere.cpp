@@ -1,6 +1,7 @@
 #include "deliverability/lists/ListsElsewhere.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "data/TabFields.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/CompanyLists.h"
@@ -15,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -126,17 +128,32 @@ int CountMissing(const std::vector<std::string> &lists, const std::vector<std::s
   return missing.Count();
 }
 
+/// To whom people have said no, and whose messages have gone out. `keyOf` tells the lines apart.
+static void AddLines(const std::string &from, const std::string &to,
+                     const std::function<std::string_view(const std::string &line)> &keyOf) {
+  std::string text = ReadFileIfExists(to).value_or("");
+  const size_t before = text.size();
+  std::set<std::string, std::less<>> known;
+  for (const std::string &line : ParseTokens(text, "\r\n")) known.emplace(keyOf(line));
+  for (const std::string &line : ParseTokens(ReadFileIfExists(from).value_or(""), "\r\n"))
+    if (known.emplace(keyOf(line)).second) text += line + "\r\n";
+  if (text.size() != before) WriteFile(to, text);
+}
+
 void TakeListsAlong(const std::string &from, const std::string &to) {
   ForcePath(to);
   WhileNoListChanges(to, [&] {
     // What stands beside the lists says more about them.
     std::vector<std::string> files = ListsIn(from);
-    for (const std::string &mask : {std::string("*") + BesideLists::Renewed, std::string("*") + BesideLists::Earlier,
-                                    std::string(BesideLists::SentMessages)})
+    for (const std::string &mask : {std::string("*") + BesideLists::Renewed, std::string("*") + BesideLists::Earlier})
       std::ranges::move(GetFiles(from, mask), std::back_inserter(files));
     for (const std::string &path : files)
       if (const std::string target = to + FileNameOf(path); FileSize(target) <= 0) CopyFile(path, target);
     for (const std::string &path : ListsIn(from)) AddList(path, to + FileNameOf(path));
+    AddLines(from + BesideLists::SaidNo, to + BesideLists::SaidNo,
+             [](const std::string &line) { return std::string_view(line); });
+    AddLines(from + BesideLists::SentMessages, to + BesideLists::SentMessages,
+             [](const std::string &line) { return FieldOfLine(line, 0); });
   });
   const TUnsettledPeople before = LoadUnsettled(from);
   ChangeUnsettled(to, [&](TUnsettledPeople &people) {
