@@ -1,4 +1,5 @@
 #include "reports/SentMessages.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
@@ -105,9 +106,12 @@ TSentMessages MessagesOf(const std::string &campaignFolder) {
   if (id.empty() && former.empty()) return {};
   const TLinkCounters links(TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Included)));
   const TUnsubscribeRules rules = UnsubscribeRulesOf(campaignFolder);
-  const std::string sender = SenderOfCampaign(campaignFolder);
   std::set<std::string> companies;
-  if (IsEmail(sender)) companies.insert(CompanyOf(sender));
+  try {
+    if (const std::string sender = SenderOfCampaign(campaignFolder); IsEmail(sender))
+      companies.insert(CompanyOf(sender));
+  } catch (const EFileError &) { // who unsubscribes is heard all the same
+  }
   TSentMessages messages;
   for (const TFormerMessage &message : ReadFormerMessages(AddFormerMessage(former, id, links.Items())))
     messages.push_back({.Message = message,

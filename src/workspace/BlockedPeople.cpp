@@ -267,13 +267,13 @@ static TToldPlaces PlacesOf(const std::string &lists, const std::string &campaig
       places.OfOthers.insert(message.Ids.begin(), message.Ids.end());
   }
   for (const TCampaignFolder &other : CampaignFolders(campaigns)) {
-    std::string company;
+    std::string from;
     try {
-      company = CompanyOf(SenderOfCampaign(campaigns + other.Name + "/"));
+      from = SenderOfCampaign(campaigns + other.Name + "/");
     } catch (const ETovarelle &) { // a colleague's, that this person may not read: at worst somebody more is left out
-      continue;
     }
-    const bool isOne = isOwn(company);
+    if (!IsEmail(from)) continue;
+    const bool isOne = isOwn(CompanyOf(from));
     std::set<std::string> &ids = isOne ? places.Own : places.OfOthers;
     places.AreSeveral |= !isOne && !other.TrackingId.empty();
     ids.insert({other.TrackingId, other.CampaignId});
