@@ -20,6 +20,7 @@
 #include "shared/Strings.h"
 #include "shared/Waiting.h"
 #include <algorithm>
+#include <climits>
 #include <unistd.h>
 
 namespace {
@@ -52,14 +53,16 @@ std::optional<TIni> SettingsOf(const std::string &campaign) {
 bool IsTracked(const TIni &settings) { return settings.ReadBool("Tracking", "Active", true); }
 
 /// The settings count the messages of whoever saved them last; colleagues may have sent a part. Another version of the campaign,
-/// with people of its own, has the same record.
-int CountReached(const std::string &folder) {
+/// with people of its own, has the same record: only then are there more of them than `recipients`.
+int CountReached(const std::string &folder, int recipients) {
+  constexpr int longList = 100'000; // it would take a moment to read
   try {
     TRecord record(RecordPlacesOf(folder, RecordIdOf(folder)));
     record.Read();
     std::vector<std::string> reached;
     record.Each([&](std::string_view key) { reached.emplace_back(key); }, [](std::string_view) {});
-    if (reached.empty() || !FileExists(folder + CampaignFile::Recipients)) return static_cast<int>(reached.size());
+    const auto count = static_cast<int>(reached.size());
+    if (count <= recipients || count > longList || !FileExists(folder + CampaignFile::Recipients)) return count;
     TCampaignDocument campaign;
     campaign.Folder = folder;
     campaign.LoadRecipients();
@@ -130,8 +133,9 @@ TCampaignSummary SummaryOf(const std::string &campaign) {
   const std::optional<TIni> ini = SettingsOf(campaign);
   if (!ini) return summary;
   const auto messages = static_cast<int>(ini->ReadInteger("History", "SendCount"));
-  summary.SendCount = IsArchive(campaign) ? messages : std::max(messages, CountReached(campaign));
   if (ini->Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini->ReadInteger("Others", "DestCount"));
+  summary.SendCount =
+      IsArchive(campaign) ? messages : std::max(messages, CountReached(campaign, summary.DestCount.value_or(INT_MAX)));
   const TDateTime first =
       FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
   if (IsPlanned(first, RecordPlacesOf(campaign, RecordIdOf(campaign))))

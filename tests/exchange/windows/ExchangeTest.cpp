@@ -73,7 +73,7 @@ TEST_F(Exchange, CommandsActOnTheViewThatIsShown) {
   EXPECT_THAT(opened.Next(), EndsWith("/preview.txt"));
 }
 
-/// A browser follows it at once, and a mail program may.
+/// A browser asks for it at once, and a mail program may.
 TEST_F(Exchange, PreviewsOfAStrangersMessageNameNobodyToHim) {
   TOpenedFiles opened;
   workspace.Recipients.ImportText("Email\r\nann@x.example\r\n");
@@ -81,7 +81,7 @@ TEST_F(Exchange, PreviewsOfAStrangersMessageNameNobodyToHim) {
   page->ShowTab("tsSource");
   for (const bool tells : {false, true}) {
     Content().SetSource("<head>" +
-                        std::string(tells ? "<meta http-equiv='refresh' content='0;url=//a.example/?{Email}'>" : "") +
+                        std::string(tells ? "<style>p { background: url(//a.example/?{Email}) }</style>" : "") +
                         "</head><p>Hello {Email}</p>");
     for (const char *preview : {"TBXIEPreview", "TBXOEPreview"}) {
       Run(preview);
