@@ -22,14 +22,20 @@ FONTS = {
     "poster": "'Arial Black',Inter,Arial,sans-serif",
 }
 
+# Any word of a design wraps on a narrow page. In tables that people add, columns would cut each other's words and times: there
+# only a word wraps that is longer than the most that a column asks for.
+CELL = "max-width:none;word-break:break-word;"
+
 PAGE = """<!DOCTYPE html>
 <html lang="{language}">
 <head>
 <meta http-equiv="Content-Type" content="text/html; charset=utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style type="text/css">
-td {{ word-break: break-word; }}
+td, th {{ word-break: normal; overflow-wrap: break-word; max-width: 520px; }}
 @media only screen and (max-width: 620px) {{
+  td, th {{ max-width: 150px; }}
+  td:only-child, th:only-child {{ max-width: none; word-break: break-word; }}
   img {{ max-width: 100%; height: auto !important; }}
   .side {{ padding-left: 20px !important; padding-right: 20px !important; }}
   .column {{ display: block !important; width: 100% !important; box-sizing: border-box !important; }}
@@ -192,8 +198,9 @@ class Page:
         radius = self.theme("round")
         frame = f"border-radius:{radius}px;overflow:hidden;" if radius else ""
         frame += f"border:{self.theme('frame')};" if self.theme("frame") else ""
-        return PAGE.format(language=CODES[self.language], back=self.theme("back"), paper=self.theme("paper", "#ffffff"), around=self.theme("around", "24px 8px"), frame=frame,
+        page = PAGE.format(language=CODES[self.language], back=self.theme("back"), paper=self.theme("paper", "#ffffff"), around=self.theme("around", "24px 8px"), frame=frame,
                            small=self.theme("small", "30"), rows=self.inside(self.root), footer=self.footer())
+        return re.sub(r'(<td[^>]* style=")', r"\g<1>" + CELL, page)
 
 
 def read_table(path):

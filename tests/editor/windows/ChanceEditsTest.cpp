@@ -46,14 +46,9 @@ public:
     std::string faults;
     for (const bool pictures : {true, false}) {
       view_.settings()->setAttribute(QWebEngineSettings::AutoLoadImages, pictures);
-      bool isThere = false;
-      const auto loaded = QObject::connect(&view_, &QWebEngineView::loadFinished, [&] { isThere = true; });
-      view_.setHtml(QString::fromStdString(html), QUrl::fromLocalFile(QString::fromStdString(page)));
-      EXPECT_TRUE(WaitUntil([&] { return isThere; }));
-      QObject::disconnect(loaded);
+      Load(html, page);
       for (const int width : {360, 700}) {
-        view_.resize(width, 900);
-        EXPECT_TRUE(WaitUntil([&] { return Eval("innerWidth").toInt() == width; }));
+        Resize(width);
         const std::string found = Eval(looks_).toString().toStdString();
         if (!found.empty())
           faults += "at " + std::to_string(width) + (pictures ? "" : " without pictures") + ": " + found + "\n";
@@ -61,8 +56,17 @@ public:
     }
     return faults;
   }
-
-private:
+  void Load(const std::string &html, const std::string &page) {
+    bool isThere = false;
+    const auto loaded = QObject::connect(&view_, &QWebEngineView::loadFinished, [&] { isThere = true; });
+    view_.setHtml(QString::fromStdString(html), QUrl::fromLocalFile(QString::fromStdString(page)));
+    EXPECT_TRUE(WaitUntil([&] { return isThere; }));
+    QObject::disconnect(loaded);
+  }
+  void Resize(int width) {
+    view_.resize(width, 900);
+    EXPECT_TRUE(WaitUntil([&] { return Eval("innerWidth").toInt() == width; }));
+  }
   QVariant Eval(const QString &script) {
     QVariant value;
     bool answered = false;
@@ -70,6 +74,8 @@ private:
     EXPECT_TRUE(WaitUntil([&] { return answered; }));
     return value;
   }
+
+private:
   QWebEngineView view_;
   const QString looks_ = QString::fromStdString(ReadFile(TestData("looks.js")));
 };
@@ -120,6 +126,35 @@ TEST_P(ChanceEdits, StayReadableAndCanBeTakenBack) {
   }
   Eval("while (editor.undo());");
   EXPECT_EQ(Edited(), source);
+}
+
+/// However long the others are.
+TEST(TableInATemplate, ShortWordsStayWholeOnTelephones) {
+  const std::string rest(90, 'x'), many = "<td>All of them go together, with whoever still has some time left</td>",
+                                   table = "<table border=1 width='75%'><tr><th>Dienstag</th>" + many +
+                                           "<td>Schulhof</td></tr></table><table border=1><tr><td>10:30</td><td>"
+                                           "https://example.com/" +
+                                           rest + "</td><td>Dienstag</td></tr></table>";
+  TReader reader;
+  for (const std::string &page : Templates()) {
+    std::string html = ReadFile(page);
+    const size_t text = html.find("</p>");
+    ASSERT_NE(text, html.npos);
+    reader.Load(html.insert(text + 4, table), page);
+    for (const int width : {360, 700}) {
+      reader.Resize(width);
+      EXPECT_TRUE(width > 360 || reader.Eval("document.documentElement.scrollWidth").toInt() <= width) << page;
+      EXPECT_EQ(reader
+                    .Eval(R"([...document.querySelectorAll('td,th')].filter(cell => {
+          const range = document.createRange();
+          range.selectNodeContents(cell);
+          return /^(Dienstag|Schulhof|10:30)$/.test(cell.textContent) && range.getClientRects().length === 1;
+        }).length)")
+                    .toInt(),
+                4)
+          << page << " at " << width;
+    }
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(All, ChanceEdits, testing::ValuesIn(Templates()), [](const auto &info) {
