@@ -195,6 +195,23 @@ std::string WithFilesInCampaign(std::string_view html, const std::string &campai
   });
 }
 
+/// Browsers save the picture that they show, and leave the addresses of its other sizes as they were. One that leads nowhere
+/// would hide the picture.
+std::string WithoutLostSizes(std::string_view html) {
+  return THTMLPARSER::Rewrite(html, [](THTMLITEM &item) {
+    const TTAGPARAM *sizes = item.Kind == HtmlItemKind::OpeningTag ? item.Find("srcset") : nullptr;
+    if (!sizes || sizes->Value.empty()) return;
+    bool isLost = false;
+    ChangeAddressesOf("<img srcset=" + std::string(item.Source.substr(sizes->From, sizes->Length)) + ">",
+                      [&](std::string_view address, AddressPlace) -> std::optional<std::string> {
+                        const auto file = PathOfReference(address);
+                        isLost |= file ? !FileExists(*file) : KindOfReference(address) == ReferenceKind::SitePath;
+                        return {};
+                      });
+    if (isLost) item.ChangeParam(*sizes, "");
+  });
+}
+
 /// A folder's address ends with "/", else the references of its page would be taken for those of the folder above.
 bool MayBeFolder(std::string_view url) {
   static constexpr std::string_view pages[] = {"js", "css", "htm", "html", "asp", "php", "cfm", "aspx"};
@@ -286,7 +303,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   std::vector<std::string> leftOut, refused;
   std::string source;
   if (path) {
-    source = WithStylesInside(page.GetSource(), download, from);
+    source = WithoutLostSizes(WithStylesInside(page.GetSource(), download, from));
     if (filesFrom.empty()) refused = FilesBesideByChance(source, *path);
     const std::optional<bool> takesThem = MayTakeFiles(refused, ask);
     if (!takesThem) return false;

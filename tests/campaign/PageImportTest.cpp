@@ -118,6 +118,21 @@ TEST(PageImport, WhatBrowsersSaveBesideAPageIsMissedByNobody) {
   EXPECT_EQ(FilesBelow(campaign.Path()), (TFiles{{"Html/Included/a.png", "GIF89a"}}));
 }
 
+TEST(PageImport, SizesThatABrowserHasNotSavedHideNoPicture) {
+  TTemporaryFolder disk, campaign;
+  ForcePath(disk / "Shop_files");
+  WriteFile(disk / "Shop_files/a.png", "GIF89a");
+  WriteFile(disk / "Shop.html", "<picture><source srcset='a.png 1x, b.png 2x'><source srcset='Shop_files/a.png'>"
+                                "<img srcset=\"/i/b.png 2x\" src=Shop_files/a.png></picture>");
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.CampaignFolder = campaign.Path();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "Shop.html"), {}, ask));
+  const std::string copy = FileUrl(campaign / "Html/Included/a.png");
+  EXPECT_EQ(content.GetSource(), "<picture><source srcset=''><source srcset='" + copy + "'><img srcset=\"\" src=\"" +
+                                     copy + "\"></picture>");
+}
+
 /// They are edited as others are, and no old Outlook shows another one.
 TEST(PageImport, EachPictureOfAWordPageIsThereOnce) {
   TTemporaryFolder campaign;
