@@ -12,13 +12,26 @@
 
 namespace {
 
-constexpr std::string_view Web = "http://", Mail = "mailto:";
+constexpr std::string_view Web = "http://", Mail = "mailto:", Phone = "tel:";
 
 size_t KindWithPrefix(std::string_view prefix) {
   const auto &kinds = LinkKinds();
   return static_cast<size_t>(
       std::find_if(kinds.begin(), kinds.end(), [&](const TLinkKind &kind) { return kind.Prefix == prefix; }) -
       kinds.begin());
+}
+
+/// What a telephone dials of "+49 (0)30 / 123 45-67"; empty when it is no such number. Four numbers between dots are a host.
+std::string DialledNumber(std::string_view typed) {
+  const std::string text =
+      Replace(Replace(Replace(typed, "\u00a0", " "), "\u202f", " "), "(0)", typed.find('+') == typed.npos ? "0" : "");
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  std::string number;
+  for (const char c : text)
+    if (isDigit(c) || (c == '+' && number.empty())) number += c;
+    else if (std::string_view(" /-.()").find(c) == std::string_view::npos) return {};
+  const bool isHost = std::ranges::count(text, '.') == 3 && text.find_first_of(" -()+") == std::string::npos;
+  return std::ranges::count_if(number, isDigit) < 3 || isHost ? "" : number;
 }
 
 /// As the content writes it when it takes the message.
@@ -32,9 +45,9 @@ std::string ListedAddress(const TMessageContent &content, std::string_view addre
 } // namespace
 
 const std::vector<TLinkKind> &LinkKinds() {
-  static const std::vector<TLinkKind> kinds{{"", false},      {"ftp://", true},   {"gopher://", false},
-                                            {Web, true},      {"https://", true}, {Mail, true},
-                                            {"news:", false}, {"telnet:", false}, {"wais:", false}};
+  static const std::vector<TLinkKind> kinds{
+      {"", false},  {"ftp://", true}, {"gopher://", false}, {Web, true},      {"https://", true},
+      {Mail, true}, {"news:", false}, {"telnet:", false},   {"wais:", false}, {Phone, false}};
   return kinds;
 }
 
@@ -49,9 +62,12 @@ std::string FinishedAddress(std::string_view typed) {
   const std::string_view address = TrimView(typed);
   if (const size_t kind = KindOfLink(address)) {
     const std::string_view prefix = LinkKinds()[kind].Prefix, rest = TrimView(address.substr(prefix.size()));
+    if (prefix == Phone && rest.find_first_of(" /") != std::string_view::npos)
+      if (const std::string number = DialledNumber(rest); !number.empty()) return std::string(Phone).append(number);
     return rest.empty() ? "" : std::string(prefix).append(rest);
   }
   if (IsEmail(address)) return std::string(Mail).append(address);
+  if (const std::string number = DialledNumber(address); !number.empty()) return std::string(Phone).append(number);
   return LacksProtocol(address) ? std::string(Web).append(address) : std::string(address);
 }
 

@@ -15,6 +15,10 @@ TEST(Hyperlink, TypedAddressesAreFinished) {
       {"page.html", "page.html"},
       {"{Site}", "{Site}"},
       {"tel:+33.1.23", "tel:+33.1.23"},
+      {"030 / 123 45-67", "tel:0301234567"},
+      {"tel: +49 (0)30 1234567", "tel:+49301234567"},
+      {"01.23.45.67.89", "tel:0123456789"},
+      {"192.168.1.20", "http://192.168.1.20"},
   };
   for (const auto &[typed, finished] : cases) EXPECT_EQ(FinishedAddress(typed), finished) << typed;
 }
