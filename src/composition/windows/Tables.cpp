@@ -61,12 +61,21 @@ void EditTable(TMessagePage &page, TWorkspace &workspace, bool cells) {
     return;
 
   table.Table.Write(tableTag, before.Table);
-  table.Cell.Write(cellTag, before.Cell);
-  TAttributeChanges changes{{chosen.Table->Id, tableTag.Changes()}};
-  if (chosen.Cell) changes[chosen.Cell->Id] = cellTag.Changes();
-  std::erase_if(changes, [](const auto &element) { return element.second.empty(); });
-  const bool isResized = table.Rows != before.Rows || table.Columns != before.Columns;
-  if (isResized || !changes.empty()) editor.AlterTable(table.Rows, table.Columns, changes);
+  const auto alter = [&editor, table, before, id = chosen.Table->Id,
+                      tableTag](const std::vector<TEditorElement> &cells) {
+    TAttributeChanges changes{{id, tableTag.Changes()}};
+    for (const TEditorElement &cell : cells) {
+      TTagLook tag(cell.Attributes);
+      table.Cell.Write(tag, before.Cell);
+      changes[cell.Id] = tag.Changes();
+    }
+    std::erase_if(changes, [](const auto &element) { return element.second.empty(); });
+    const bool isResized = table.Rows != before.Rows || table.Columns != before.Columns;
+    if (isResized || !changes.empty()) editor.AlterTable(table.Rows, table.Columns, changes);
+  };
+  if (!chosen.Cell) alter({});
+  else if (state.SelectedCells > 1) editor.FindSelectedCells(alter);
+  else alter({*chosen.Cell});
 }
 
 } // namespace

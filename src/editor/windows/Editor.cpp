@@ -613,13 +613,20 @@ void Editor::AddAttributes(int id, const TAttributeChanges::mapped_type &attribu
 }
 
 void Editor::FindElements(const std::string &selector, std::function<void(const std::vector<TEditorElement> &)> then) {
-  Ask("JSON.stringify([...document.querySelectorAll(" + Literal(selector) + ")].map(editor.describe))",
-      [then = std::move(then)](const QVariant &answer) {
-        std::vector<TEditorElement> found;
-        for (const QJsonValue element : QJsonDocument::fromJson(answer.toString().toUtf8()).array())
-          found.push_back(ReadElement(element));
-        then(found);
-      });
+  AskElements("document.querySelectorAll(" + Literal(selector) + ")", std::move(then));
+}
+
+void Editor::FindSelectedCells(std::function<void(const std::vector<TEditorElement> &)> then) {
+  AskElements("editor.selectedCells()", std::move(then));
+}
+
+void Editor::AskElements(const QString &list, std::function<void(const std::vector<TEditorElement> &)> then) {
+  Ask("JSON.stringify([..." + list + "].map(editor.describe))", [then = std::move(then)](const QVariant &answer) {
+    std::vector<TEditorElement> found;
+    for (const QJsonValue element : QJsonDocument::fromJson(answer.toString().toUtf8()).array())
+      found.push_back(ReadElement(element));
+    then(found);
+  });
 }
 
 void Editor::AskRoomAtCaret(int most, std::function<void(int width)> then) {

@@ -161,6 +161,7 @@ public:
   void InsertNoBreakSpace() { Run("InsertNoBreakSpace"); }
   /// All elements that a selector finds, such as "a[href]", "img" or "bgsound".
   void FindElements(const std::string &selector, std::function<void(const std::vector<TEditorElement> &)> then);
+  void FindSelectedCells(std::function<void(const std::vector<TEditorElement> &)> then);
 
   // Tables: each acts on the cell of the caret
 
@@ -240,6 +241,7 @@ private:
   void NextTurn();
   void EndTurns();
   void BringBack();
+  void AskElements(const QString &list, std::function<void(const std::vector<TEditorElement> &)> then);
   void Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then);
   void CleanClipboard();
   QString WithOwnAddresses(const QString &copied) const;

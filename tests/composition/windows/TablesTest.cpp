@@ -77,6 +77,24 @@ TEST_F(Composition, ATableIsInsertedAndChanged) {
   EXPECT_TRUE(WaitUntil([&] { return isAnswered; }));
 }
 
+TEST_F(Composition, AllSelectedCellsChange) {
+  Show("<table><tr><td>One</td><td style=\"background-color:red\">Two</td><td>Three</td></tr></table>");
+  Editor().Ask("getSelection().setBaseAndExtent(document.querySelector('td').firstChild, 0, "
+               "document.querySelectorAll('td')[1].firstChild, 3)",
+               [](const QVariant &) {});
+  ASSERT_TRUE(WaitUntil([&] { return Editor().State().SelectedCells == 2; }));
+  person.Then([](QWidget &form) {
+    TypeInto(form, "EditCellWidth", "90");
+    Press(form, Qt::Key_Return);
+  });
+  Run("Propritsdelacellule1");
+  EXPECT_TRUE(WaitUntil([&] { return Source().find("width") != std::string::npos; }));
+  EXPECT_THAT(Source(), testing::ContainsRegex("<td width=\"90[^>]*>One</td>.*<td [^>]*width=\"90[^>]*>Two</td>"));
+  EXPECT_THAT(Source(), HasSubstr("<td>Three</td>"));
+  Editor().Undo();
+  EXPECT_EQ(Source().find("width"), std::string::npos);
+}
+
 TEST_F(Composition, ABackgroundSoundLeavesNoTrace) {
   Show(Newsletter);
   const std::string before = Source();
