@@ -65,7 +65,9 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
                                                                     : "qsEditorWithoutPictures"));
     });
   });
-  for (const auto &[kind, text] : {std::pair("rowsForSome", "qsRowsForSome"), {"lettersForSome", "qsLettersForSome"}})
+  for (const auto &[kind, text] : {std::pair("rowsForSome", "qsRowsForSome"),
+                                   {"lettersForSome", "qsLettersForSome"},
+                                   {"wordsForSome", "qsWordsForSome"}})
     editor_->OnTold(kind, [this, kind, text](const QJsonValue &value) {
       PostOnce(this, kind,
                [this, text, fields = value.toString().toStdString()] { workspace_.Ask.Tell(LocFormat(text, fields)); });

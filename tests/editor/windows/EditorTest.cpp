@@ -323,6 +323,30 @@ TEST_F(TEditorTest, AClickBelowADesignWritesBelowIt) {
   EXPECT_LT(page.find("below"), page.find("</body>")) << page;
 }
 
+TEST_F(TEditorTest, AroundATableOfOnesOwnThereIsRoom) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string table = "<table height=\"100\"><tr><td>tea</td><td>3</td></tr></table>";
+  Show(table);
+  for (const auto &[place, expected] : {std::pair(QPoint(30, 3), "^<div[^>]*>new</div><table"),
+                                        {{400, 3}, "^<div[^>]*>new</div><table"},
+                                        {{400, 20}, "^<div[^>]*>new</div><table"},
+                                        {{400, 100}, "</table><div[^>]*>new</div>$"}}) {
+    QTest::mouseClick(editor.focusProxy(), Qt::LeftButton, {}, place);
+    Type("new");
+    EXPECT_THAT(Edited(), testing::ContainsRegex(expected)) << place.x() << "," << place.y();
+    editor.Undo();
+    EXPECT_EQ(Edited(), table);
+  }
+  for (const auto key : {Qt::Key_End, Qt::Key_Down, Qt::Key_PageDown}) {
+    Show("<p>begin</p>");
+    GoTo("begin", Behind);
+    editor.InsertFragment(table, "", false);
+    Press(key, key == Qt::Key_End ? Qt::ControlModifier : Qt::NoModifier);
+    Type("new");
+    EXPECT_THAT(Edited(), testing::ContainsRegex("</table><div[^>]*>new</div>")) << key;
+  }
+}
+
 TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {
   Show("<table><tr><td style=\"color:red\"><table><tr><td bgcolor=\"#000080\"><a href=\"https://e.org/\" "
        "style=\"color:white\">Buy</a></td></tr></table></td></tr></table>");
@@ -878,6 +902,19 @@ TEST_F(TEditorTest, NothingIsWrittenBesideTheCellsOfATable) {
   goesOn(
       first + row + "{ref_Salem}</table>", "oil", [&] { editor.AlterTable(1, 2, {}); }, "<td>teaFish</td><td>3</td>");
   goesOn(page, "tea", deleteRow, "<table>{ref_Salem}</table><p>Fishend</p>");
+}
+
+TEST_F(TEditorTest, WhoTypesIntoARowForSomeHearsWhereItsWordsAre) {
+  const std::string table = "<table><tr><td>tea</td></tr>{ref_Salem}</table>";
+  std::string told;
+  editor.OnTold("wordsForSome", [&](const QJsonValue &value) { told += value.toString().toStdString(); });
+  Show(table);
+  for (const auto place : {Behind, Chosen}) {
+    GoTo("ref_Salem", place);
+    Type("x");
+    EXPECT_EQ(std::exchange(told, ""), "{ref_Salem}");
+    EXPECT_EQ(Edited(), table);
+  }
 }
 
 TEST_F(TEditorTest, BesideAFieldThatIsARowOneGoesOnBelow) {

@@ -300,18 +300,32 @@
     while (last && (last.nodeType === 8 || (last.nodeType === 3 && !last.data.trim()))) last = last.previousSibling;
     return last?.localName === 'table' ? last : last?.localName === 'div' ? tableAtEnd(last) : null;
   };
+  // The same above one of people's own that comes first. Beside such a table its upper half means above.
+  const tableAtStart = holder => {
+    const first = [...holder.childNodes].find(node => node.nodeType === 1 ? node.getClientRects().length : node.nodeType === 3 && node.data.trim());
+    return first?.localName === 'table' ? editor.isLayout(first) ? null : first : first?.localName === 'div' ? tableAtStart(first) : null;
+  };
   document.addEventListener('click', event => {
-    const holder = event.target.closest('td,th,div,body') || document.body, table = tableAtEnd(holder);
-    if (table && selection().isCollapsed && event.clientY > table.getBoundingClientRect().bottom)
-      selection().setPosition(holder, holder.childNodes.length);
+    const holder = event.target.closest('td,th,div,body') || document.body, first = tableAtStart(holder), last = tableAtEnd(holder);
+    if (!selection().isCollapsed) return;
+    const isPast = (table, isBelow) => {
+      const {top, bottom, right} = table.getBoundingClientRect(), isBeside = event.clientX > right && !editor.isLayout(table);
+      const edge = isBeside ? (top + bottom) / 2 : isBelow ? bottom : top;
+      return isBelow ? event.clientY > edge : event.clientY < edge;
+    };
+    if (first && isPast(first, false)) selection().setPosition(holder, 0);
+    else if (last && isPast(last, true)) selection().setPosition(holder, holder.childNodes.length);
   });
-  function beginBelow() {
+  function beginBeside() {
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
-    const table = isCollapsed && holder?.nodeType === 1 && tableAtEnd(holder);
-    if (table && [...holder.childNodes].slice(0, focusOffset).some(node => node.contains(table))) beginLine(holder, null);
+    if (!isCollapsed || holder?.nodeType !== 1) return;
+    const nodes = [...holder.childNodes], first = tableAtStart(holder), last = tableAtEnd(holder);
+    const isBehind = table => nodes.slice(0, focusOffset).some(node => node.contains(table));
+    if (first && !isBehind(first)) beginLine(holder, nodes.find(node => node.contains(first)));
+    else if (last && isBehind(last)) beginLine(holder, null);
   }
   // By keyboard nobody would leave a table that ends the message.
-  editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(document.body, null);
+  editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(table.parentNode, null);
   function beginLine(holder, next) {
     // The parser puts the blanks behind "</body>" there, too: the line comes before them.
     if (!next) for (let last = holder.lastChild; last?.nodeType === 3 && !last.data.trim(); last = last.previousSibling) next = last;
@@ -463,7 +477,7 @@
       if (!clears && !isHeld && isHere(cleared) && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
       return rememberButton(event.inputType === 'deleteByCut');
     }
-    if (event.inputType !== 'insertFromDrop') endWithText(), beginBelow();
+    if (event.inputType !== 'insertFromDrop') endWithText(), beginBeside();
     const isPoint = event.inputType !== 'insertFromDrop' && editor.beginPoint();
     if (event.inputType === 'insertParagraph' && (isPoint || leaveButton())) return event.preventDefault();
     const link = event.inputType === 'insertText' && event.data && (chosenLink() || emptiedButton());
@@ -725,7 +739,7 @@
     if (isPage) html = withPlainBlanks(html);
     emptyIfAll(!isPage) || endWithText();
     if (!isOwn) editor.beginText?.();
-    beginBelow();
+    beginBeside();
     openLine();
     keepFont();
     insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}; line-height: normal">${forPage(html)}</div>` : forPage(html), isPage);
@@ -836,7 +850,7 @@
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style*="x-small"],font[size="1"]')) withReadableSize(e);
       if (!isOwn && fragment.content.querySelector('table')) withFontOfText(fragment.content);
       const inline = 'span,font,a,b,strong,i,em,u,s,sub,sup,code,small,big';
-      const before = new Set(document.querySelectorAll('td,' + inline)), paper = getComputedStyle(document.body).backgroundColor;
+      const before = new Set(document.querySelectorAll('td,th,' + inline)), paper = getComputedStyle(document.body).backgroundColor;
       const hasPaper = [...fragment.content.querySelectorAll('[style]')].some(e => e.style.backgroundColor === paper);
       if (fragment.content.querySelector('table')) chooseBox();
       editor.step(() => {
@@ -846,6 +860,10 @@
         if (!hasPaper) for (const e of document.querySelectorAll(inline)) before.has(e) || !e.style.length || withoutSection(e, paper);
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
         editor.leaveField();
+        const last = tableAtEnd(document.body), {focusNode, focusOffset} = selection();
+        if (!last || editor.isLayout(last) || before.has(last.querySelector('td,th'))) return;
+        editor.goOnBelow(last);
+        if (last.contains(focusNode)) selection().setPosition(focusNode, focusOffset);
       });
     },
     InsertHorizontalLine: () => editor.step(() => {

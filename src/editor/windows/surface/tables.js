@@ -64,8 +64,9 @@
   };
   document.addEventListener('keydown', event => {
     const deletes = /^(Delete|Backspace)$/.test(event.key), first = rowOfSelection('startContainer');
-    const writes = event.key.length === 1 && !event.ctrlKey && !event.altKey;
-    if (first && first !== rowOfSelection('endContainer') && (deletes || writes))
+    const writes = event.key.length === 1 && !event.ctrlKey && !event.altKey, isWithin = first === rowOfSelection('endContainer');
+    if (first && isWithin && writes) tellFields('wordsForSome', [first]);
+    else if (first && !isWithin && (deletes || writes))
       deletes ? editor.commands.ClearSelection() : editor.commands.SetSelText(event.key);
     else if (!deletes || !editor.step(editor.removeField)) return;
     event.preventDefault();
@@ -307,6 +308,7 @@
   // Tables that lay out the page have no cells for people: what stands there is a text of its own.
   const isLayout = table => /^(presentation|none)$/i.test(table.getAttribute('role') || '') || !!table.querySelector('table') ||
     (table.querySelectorAll('td,th').length === 1 && !!table.parentElement.closest('table'));
+  editor.isLayout = isLayout;
   // Tab goes on to the next cell, as everywhere; behind the last one the table grows by a row.
   document.addEventListener('keydown', event => {
     const cell = editor.cell();
