@@ -22,20 +22,21 @@ FONTS = {
     "poster": "'Arial Black',Inter,Arial,sans-serif",
 }
 
-# Any word of a design wraps on a narrow page. In tables that people add, columns would cut each other's words and times: there
-# only a word wraps that is longer than the most that a column asks for.
-CELL = "max-width:none;word-break:break-word;"
-
+# Any word of a design wraps on a narrow page. Tables that people add have no role: there words and times stay whole, and one
+# with many columns moves below the finger, within a page that is no wider for it.
 PAGE = """<!DOCTYPE html>
 <html lang="{language}">
 <head>
 <meta http-equiv="Content-Type" content="text/html; charset=utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style type="text/css">
-td, th {{ word-break: normal; overflow-wrap: break-word; max-width: 520px; }}
+td {{ word-break: break-word; }}
+table:not([role]) td, table:not([role]) th {{ word-break: normal; overflow-wrap: break-word; max-width: 520px; }}
 @media only screen and (max-width: 620px) {{
-  td, th {{ max-width: 150px; }}
-  td:only-child, th:only-child {{ max-width: none; word-break: break-word; }}
+  .whole {{ table-layout: fixed; }}
+  table:not([role]) {{ display: block; width: fit-content; max-width: 100%; overflow-x: auto; }}
+  table:not([role]) td, table:not([role]) th {{ max-width: 200px; }}
+  table:not([role]) td:only-child {{ max-width: none; overflow-wrap: anywhere; }}
   img {{ max-width: 100%; height: auto !important; }}
   .side {{ padding-left: 20px !important; padding-right: 20px !important; }}
   .column {{ display: block !important; width: 100% !important; box-sizing: border-box !important; }}
@@ -46,11 +47,11 @@ td, th {{ word-break: normal; overflow-wrap: break-word; max-width: 520px; }}
 </style>
 </head>
 <body bgcolor="{back}" style="margin:0;padding:0;background-color:{back};">
-<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{back}">
+<table class="whole" role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{back}">
 <tr><td align="center" style="padding:{around};">
 <!--[if mso]><table role="presentation" width="600" align="center" cellpadding="0" cellspacing="0" border="0"><tr><td><![endif]-->
 <div style="max-width:600px;margin:0 auto;">
-<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{paper}" style="background-color:{paper};{frame}">
+<table class="whole" role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{paper}" style="background-color:{paper};{frame}">
 {rows}</table>
 {footer}</div>
 <!--[if mso]></td></tr></table><![endif]--></td></tr>
@@ -171,14 +172,15 @@ class Page:
         between = f'<td{folds} width="{gap}" style="width:{gap}px;font-size:0;line-height:0;">&nbsp;</td>\n' if gap > 0 else ""
         mirrored = ' dir="rtl"' if element.get("mirrored") else ""
         cells = [cell.replace("<td", '<td dir="ltr"', 1) if mirrored else cell for cell in cells]
-        return (f'<table role="presentation"{mirrored} width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>\n'
+        whole = "" if element.get("fixed") or element.get("halves") else ' class="whole"'
+        return (f'<table{whole} role="presentation"{mirrored} width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>\n'
                 + between.join(cell + "\n" for cell in cells) + "</tr></table>\n")
 
     def draw_box(self, element):
         style = f"padding:{element.get('pad', '20px 24px')};border-radius:{element.get('radius', self.theme('radius', '6'))}px;"
         style += self.colours(element) if element.get("back") else ""
         style += f"border:{element.get('border')};" if element.get("border") else ""
-        return (f'<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>'
+        return (f'<table class="whole" role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>'
                 f'<td align="{element.get("align", "left")}" bgcolor="{element.get("back", "")}" style="{style}">\n{self.inside(element)}</td></tr></table>\n')
 
     def draw_row(self, element):
@@ -190,7 +192,7 @@ class Page:
 
     def footer(self):
         muted, font = self.theme("under", self.theme("muted")), FONTS[self.theme("font", "sans")]
-        return ('<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0"><tr>'
+        return ('<table class="whole" role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0"><tr>'
                 f'<td class="side" align="center" style="padding:24px 40px;font-family:{font};font-size:13px;line-height:1.55;color:{muted};">'
                 f'{self.words("{address}")}<br>{self.words("{why}")}<br><a href="{UNSUBSCRIBE}" style="color:{muted};">{self.words("{unsubscribe}")}</a></td></tr></table>\n')
 
@@ -198,9 +200,8 @@ class Page:
         radius = self.theme("round")
         frame = f"border-radius:{radius}px;overflow:hidden;" if radius else ""
         frame += f"border:{self.theme('frame')};" if self.theme("frame") else ""
-        page = PAGE.format(language=CODES[self.language], back=self.theme("back"), paper=self.theme("paper", "#ffffff"), around=self.theme("around", "24px 8px"), frame=frame,
+        return PAGE.format(language=CODES[self.language], back=self.theme("back"), paper=self.theme("paper", "#ffffff"), around=self.theme("around", "24px 8px"), frame=frame,
                            small=self.theme("small", "30"), rows=self.inside(self.root), footer=self.footer())
-        return re.sub(r'(<td[^>]* style=")', r"\g<1>" + CELL, page)
 
 
 def read_table(path):

@@ -128,32 +128,30 @@ TEST_P(ChanceEdits, StayReadableAndCanBeTakenBack) {
   EXPECT_EQ(Edited(), source);
 }
 
-/// However long the others are.
+/// However long the others are, and however many.
 TEST(TableInATemplate, ShortWordsStayWholeOnTelephones) {
-  const std::string rest(90, 'x'), many = "<td>All of them go together, with whoever still has some time left</td>",
-                                   table = "<table border=1 width='75%'><tr><th>Dienstag</th>" + many +
-                                           "<td>Schulhof</td></tr></table><table border=1><tr><td>10:30</td><td>"
-                                           "https://example.com/" +
-                                           rest + "</td><td>Dienstag</td></tr></table>";
+  std::string days, address(90, 'x');
+  for (const char *day : {"Montag", "Dienstag", "Mittwoch", "Donnerstag", "Freitag"})
+    days += "<th>" + std::string(day) + "</th>";
+  const std::string tables =
+      "<table border=1 width='75%'><tr><td>10:30</td>" + days +
+      "</tr></table><table border=1><tr><td>10:30</td><td>https://example.com/" + address +
+      "</td><td>All of them go together, with whoever still has some time left</td></tr></table>";
   TReader reader;
   for (const std::string &page : Templates()) {
     std::string html = ReadFile(page);
-    const size_t text = html.find("</p>");
-    ASSERT_NE(text, html.npos);
-    reader.Load(html.insert(text + 4, table), page);
-    for (const int width : {360, 700}) {
-      reader.Resize(width);
-      EXPECT_TRUE(width > 360 || reader.Eval("document.documentElement.scrollWidth").toInt() <= width) << page;
-      EXPECT_EQ(reader
-                    .Eval(R"([...document.querySelectorAll('td,th')].filter(cell => {
-          const range = document.createRange();
-          range.selectNodeContents(cell);
-          return /^(Dienstag|Schulhof|10:30)$/.test(cell.textContent) && range.getClientRects().length === 1;
-        }).length)")
-                    .toInt(),
-                4)
-          << page << " at " << width;
-    }
+    const size_t section = html.find("<td class=\"side\"");
+    ASSERT_NE(section, html.npos);
+    reader.Load(html.insert(html.find('>', section) + 1, tables), page);
+    reader.Resize(360);
+    EXPECT_LE(reader.Eval("document.documentElement.scrollWidth").toInt(), 360) << page;
+    const QVariant whole =
+        reader.Eval(R"([...document.querySelectorAll('table:not([role]) :is(td, th)')].filter(cell => {
+      const range = document.createRange();
+      range.selectNodeContents(cell);
+      return range.getClientRects().length === 1;
+    }).length)");
+    EXPECT_EQ(whole.toInt(), 7) << page;
   }
 }
 
