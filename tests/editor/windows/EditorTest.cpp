@@ -345,6 +345,13 @@ TEST_F(TEditorTest, AroundATableOfOnesOwnThereIsRoom) {
     Type("new");
     EXPECT_THAT(Edited(), testing::ContainsRegex("</table><div[^>]*>new</div>")) << key;
   }
+  // In a section of a design, too.
+  Show("<table role=\"presentation\"><tr><td><p>begin</p></td></tr><tr><td>Ann</td></tr></table>");
+  GoTo("begin", Behind);
+  editor.InsertFragment(table, "", false);
+  Press(Qt::Key_Down);
+  Type("new");
+  EXPECT_THAT(Edited(), testing::ContainsRegex("</table><div[^>]*>new</div></td>"));
 }
 
 TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {

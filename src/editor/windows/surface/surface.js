@@ -324,8 +324,11 @@
     if (first && !isBehind(first)) beginLine(holder, nodes.find(node => node.contains(first)));
     else if (last && isBehind(last)) beginLine(holder, null);
   }
-  // By keyboard nobody would leave a table that ends the message.
-  editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(table.parentNode, null);
+  // By keyboard nobody would leave a table that ends the message, or a text in a section of it, for a line below.
+  editor.goOnBelow = table => {
+    const holder = table.parentNode.closest('td,th,body'), isAlone = holder.textContent.trim() === table.textContent.trim();
+    if (tableAtEnd(holder) === table && (holder === document.body || !isAlone)) beginLine(table.parentNode, null);
+  };
   function beginLine(holder, next) {
     // The parser puts the blanks behind "</body>" there, too: the line comes before them.
     if (!next) for (let last = holder.lastChild; last?.nodeType === 3 && !last.data.trim(); last = last.previousSibling) next = last;
@@ -860,10 +863,11 @@
         if (!hasPaper) for (const e of document.querySelectorAll(inline)) before.has(e) || !e.style.length || withoutSection(e, paper);
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
         editor.leaveField();
-        const last = tableAtEnd(document.body), {focusNode, focusOffset} = selection();
-        if (!last || editor.isLayout(last) || before.has(last.querySelector('td,th'))) return;
-        editor.goOnBelow(last);
-        if (last.contains(focusNode)) selection().setPosition(focusNode, focusOffset);
+        const isNew = cell => !!cell && !before.has(cell), {focusNode, focusOffset} = selection();
+        const last = [...document.querySelectorAll('table')].findLast(table =>
+          isNew(table.querySelector('td,th')) && !isNew(table.parentNode.closest('td,th')) && !editor.isLayout(table));
+        if (last) editor.goOnBelow(last);
+        if (last?.contains(focusNode)) selection().setPosition(focusNode, focusOffset);
       });
     },
     InsertHorizontalLine: () => editor.step(() => {
