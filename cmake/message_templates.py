@@ -23,7 +23,8 @@ FONTS = {
 }
 
 # Any word of a design wraps on a narrow page. Tables that people add have no role: there words and times stay whole, and one
-# with many columns moves below the finger, within a page that is no wider for it.
+# with many columns moves below the finger, within a page that is no wider for it. Their rules have an element of their own:
+# mail programs may drop a whole one for a selector that they don't know.
 PAGE = """<!DOCTYPE html>
 <html lang="{language}">
 <head>
@@ -31,18 +32,22 @@ PAGE = """<!DOCTYPE html>
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style type="text/css">
 td {{ word-break: break-word; }}
-table:not([role]) td, table:not([role]) th {{ word-break: normal; overflow-wrap: break-word; max-width: 520px; }}
 @media only screen and (max-width: 620px) {{
   .whole {{ table-layout: fixed; }}
-  table:not([role]) {{ display: block; width: fit-content; max-width: 100%; overflow-x: auto; }}
-  table:not([role]) td, table:not([role]) th {{ max-width: 200px; }}
-  table:not([role]) td:only-child {{ max-width: none; overflow-wrap: anywhere; }}
   img {{ max-width: 100%; height: auto !important; }}
   .side {{ padding-left: 20px !important; padding-right: 20px !important; }}
   .column {{ display: block !important; width: 100% !important; box-sizing: border-box !important; }}
   .half {{ width: 47% !important; }}
   .gap {{ display: block !important; width: 100% !important; height: 16px !important; }}
   .title {{ font-size: {small}px !important; line-height: 1.2 !important; }}
+}}
+</style>
+<style type="text/css">
+table:not([role]) td, table:not([role]) th {{ word-break: normal; overflow-wrap: break-word; max-width: 520px; }}
+@media only screen and (max-width: 620px) {{
+  table:not([role]) {{ display: block; width: fit-content; max-width: 100%; overflow-x: auto; }}
+  table:not([role]) td, table:not([role]) th {{ max-width: 200px; }}
+  table:not([role]) td:only-child {{ max-width: none; overflow-wrap: anywhere; }}
 }}
 </style>
 </head>
