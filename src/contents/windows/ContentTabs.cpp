@@ -81,6 +81,7 @@ TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
   };
   design_ = new TDesignView(workspace, *commands_, held(&TTexts::html));
   design_->LightenPicture = workspace.LightenPicture;
+  if (isContent) design_->Editor().AddScript(":/surface/framed.js");
   source_ = new TSourceView(workspace, held(&TTexts::html));
   if (!isContent) text_ = new TTextView(workspace, held(&TTexts::text));
   spelling_ = ConnectSpelling({.Commands = *commands_, .Design = design_->Editor(), .Text = text_}, workspace);

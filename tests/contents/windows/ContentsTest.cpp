@@ -411,6 +411,22 @@ TEST_F(Contents, RowsAndPointsStayWhatTheyAre) {
   }
 }
 
+TEST_F(Contents, WhoClicksBesideARowWritesInIt) {
+  TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
+  tabs.resize(700, 500);
+  tabs.show();
+  tabs.Pages().SetActivePage("tsWysiwyg");
+  Editor &editor = tabs.Design().Editor();
+  for (const QPoint place : {QPoint(300, 3), {300, 12}, {30, 200}}) {
+    tabs.Show("<tr><td>tea</td><td>3</td></tr>");
+    ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
+    QTest::mouseClick(editor.focusProxy(), Qt::LeftButton, {}, place);
+    QTest::keyClick(editor.focusProxy(), 'x');
+    EXPECT_TRUE(WaitUntil([&] { return tabs.Html().find('x') != std::string::npos; }));
+    EXPECT_EQ(tabs.Html(), "<tr><td>tea</td><td>3x</td></tr>") << place.x() << "," << place.y();
+  }
+}
+
 TEST_F(Contents, ALinkGetsTheProtocolThatItLacks) {
   TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
   tabs.show();

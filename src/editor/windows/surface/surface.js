@@ -308,6 +308,7 @@
   document.addEventListener('click', event => {
     const holder = event.target.closest('td,th,div,body') || document.body, first = tableAtStart(holder), last = tableAtEnd(holder);
     if (!selection().isCollapsed) return;
+    if (event.target.closest('td,th,li') === null && editor.stayInFrame?.()) return;
     const isPast = (table, isBelow) => {
       const {top, bottom, right} = table.getBoundingClientRect(), isBeside = event.clientX > right && !editor.isLayout(table);
       const edge = isBeside ? (top + bottom) / 2 : isBelow ? bottom : top;
@@ -318,7 +319,7 @@
   });
   function beginBeside() {
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
-    if (!isCollapsed || holder?.nodeType !== 1) return;
+    if (!isCollapsed || holder?.nodeType !== 1 || editor.stayInFrame?.()) return;
     const nodes = [...holder.childNodes], first = tableAtStart(holder), last = tableAtEnd(holder);
     const isBehind = table => nodes.slice(0, focusOffset).some(node => node.contains(table));
     if (first && !isBehind(first)) beginLine(holder, nodes.find(node => node.contains(first)));
@@ -327,7 +328,7 @@
   // By keyboard nobody would leave a table that ends the message, or a text in a section of it, for a line below.
   editor.goOnBelow = table => {
     const holder = table.parentNode.closest('td,th,body'), isAlone = holder.textContent.trim() === table.textContent.trim();
-    if (tableAtEnd(holder) === table && (holder === document.body || !isAlone)) beginLine(table.parentNode, null);
+    if (tableAtEnd(holder) === table && (holder === document.body ? !editor.isPart : !isAlone)) beginLine(table.parentNode, null);
   };
   function beginLine(holder, next) {
     // The parser puts the blanks behind "</body>" there, too: the line comes before them.
