@@ -1,7 +1,6 @@
 #include "message/CompiledReferences.h"
 #include "base/Utf8.h"
 #include "engine/regex/RegExpr.h"
-#include "message/HtmlTokens.h"
 #include "message/PlacesOfTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
@@ -50,25 +49,6 @@ TRegExpr::TProgram PatternOrNone(const std::string &pattern) {
   }
 }
 
-/// Tables within its cells have columns of their own.
-int64_t ColumnsOfFirstRow(std::string_view html) {
-  int64_t columns = 0;
-  int depth = 0;
-  for (const THtmlToken &token : HtmlTokens(html)) {
-    const bool opens = token.Kind == HtmlTokenKind::OpeningTag;
-    if (token.Name == "table") depth += opens ? 1 : -1;
-    if (depth > 0) continue;
-    if (!opens && token.Name == "tr") break;
-    if (!opens || !IsOneOf(token.Name, {"td", "th"})) continue;
-    const std::string_view tag = html.substr(token.From, token.To - token.From);
-    int64_t span = 1;
-    for (const THtmlAttribute &a : HtmlAttributes(tag))
-      if (a.Name == "colspan") span = converttoint(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom), 1);
-    columns += std::clamp<int64_t>(span, 1, 1000); // as browsers do
-  }
-  return columns;
-}
-
 /// Some people read a row of a table or a point of a list there: what others read has to be one, too, as they may be plain words.
 void FrameAsOne(TReference &reference) {
   const auto isRow = [](const TContenu &content) { return IsRow(content.Text); };
@@ -76,9 +56,7 @@ void FrameAsOne(TReference &reference) {
   const auto row = std::ranges::find_if(reference.Contents, isRow);
   const bool arePoints = std::ranges::any_of(reference.Contents, isPoint);
   if (row == reference.Contents.end() && !arePoints) return;
-  const std::string begin = arePoints ? "<li>"
-                                      : "<tr><td colspan=\"" + std::to_string(ColumnsOfFirstRow(row->Text)) + "\">",
-                    end = arePoints ? "</li>" : "</td></tr>";
+  const auto [begin, end] = TagsOfPart(arePoints ? "<li>" : std::string_view(row->Text));
   for (TContenu &content : reference.Contents)
     if (!TrimView(content.Text).empty() && !isRow(content) && !isPoint(content))
       content.Text = begin + content.Text + end;

@@ -151,6 +151,31 @@ static bool BeginsWithTag(std::string_view html, std::string_view tag) {
 bool IsRow(std::string_view html) { return BeginsWithTag(html, "<tr"); }
 bool IsPoint(std::string_view html) { return BeginsWithTag(html, "<li"); }
 
+/// Tables within its cells have columns of their own.
+static int64_t ColumnsOfFirstRow(std::string_view html) {
+  int64_t columns = 0;
+  int depth = 0;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    const bool opens = token.Kind == HtmlTokenKind::OpeningTag;
+    if (token.Name == "table") depth += opens ? 1 : -1;
+    if (depth > 0) continue;
+    if (!opens && token.Name == "tr") break;
+    if (!opens || !IsOneOf(token.Name, {"td", "th"})) continue;
+    const std::string_view tag = html.substr(token.From, token.To - token.From);
+    int64_t span = 1;
+    for (const THtmlAttribute &a : HtmlAttributes(tag))
+      if (a.Name == "colspan") span = converttoint(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom), 1);
+    columns += std::clamp<int64_t>(span, 1, 1000); // as browsers do
+  }
+  return columns;
+}
+
+std::pair<std::string, std::string> TagsOfPart(std::string_view part) {
+  if (IsPoint(part)) return {"<li>", "</li>"};
+  if (!IsRow(part)) return {};
+  return {"<tr><td colspan=\"" + std::to_string(ColumnsOfFirstRow(part)) + "\">", "</td></tr>"};
+}
+
 std::string WithFrame(std::string html, TextAround around) {
   if (IsRow(html) && around != TextAround::Rows) return "<table>" + html + "</table>";
   if (IsPoint(html) && around != TextAround::Points) return "<ul>" + html + "</ul>";

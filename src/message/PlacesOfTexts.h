@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 enum class TextAround { Words, Rows, Points }; // between which a text stands
@@ -21,6 +22,8 @@ std::vector<TPlaceOfText> PlacesOfTexts(std::string_view html, const std::functi
 
 bool IsRow(std::string_view html);
 bool IsPoint(std::string_view html);
+/// What makes words a row of as many columns, or a point, as `part` is one. Empty for any other.
+std::pair<std::string, std::string> TagsOfPart(std::string_view part);
 /// Rows and points that stand elsewhere, as somebody has used their text once more, are a table or a list there.
 std::string WithFrame(std::string html, TextAround around);
 /// The rows or points again. What has more than these stays as it is.

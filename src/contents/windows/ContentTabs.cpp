@@ -34,9 +34,11 @@
 #include <QMimeData>
 #include <QRegularExpression>
 #include <QVBoxLayout>
+#include <utility>
 
 struct TContentTabs::TTexts {
   std::string html, text;
+  std::pair<std::string, std::string> tags = {}; // around new words in the place of a row or a point
 };
 
 /// What the views edit. Contents can't hold the characters that part texts in their files.
@@ -49,9 +51,11 @@ public:
   }
   void Set(const std::string &text) override {
     const bool isFramed = IsRow((*texts_).*text_) || IsPoint((*texts_).*text_);
-    const std::string part = campaign_ ? WithPlainEnds(isFramed ? WithoutFrame(PartOfPage(text)) : PartOfPage(text))
-                             : text_ == &TTexts::html ? PartOfPage(text)
-                                                      : text;
+    std::string part = campaign_ ? WithPlainEnds(isFramed ? WithoutFrame(PartOfPage(text)) : PartOfPage(text))
+                       : text_ == &TTexts::html ? PartOfPage(text)
+                                                : text;
+    const bool isPart = IsRow(part) || IsPoint(part) || TrimView(part).empty();
+    if (campaign_ && !isPart) part = texts_->tags.first + part + texts_->tags.second;
     (*texts_).*text_ = campaign_ ? Replace(Replace(part, "¤", ""), "\x1F", "") : part;
     if ((*texts_).*text_ != part) QApplication::beep();
   }
@@ -211,7 +215,7 @@ bool TContentTabs::CleanClipboard() {
 // The texts
 
 void TContentTabs::Show(const std::string &html, const std::string &text) {
-  *texts_ = {html, text};
+  *texts_ = {html, text, TagsOfPart(html)};
   design_->ShowAnew(); // an undo would bring back another text's words
   for (const auto &[name, tab] : tabs_) tab.view->ShowContent();
   commands_->Update();

@@ -427,6 +427,24 @@ TEST_F(Contents, WhoClicksBesideARowWritesInIt) {
   }
 }
 
+TEST_F(Contents, NewWordsInThePlaceOfARowAreOne) {
+  TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
+  tabs.show();
+  tabs.Pages().SetActivePage("tsWysiwyg");
+  Editor &editor = tabs.Design().Editor();
+  for (const auto &[row, expected] :
+       {std::pair("<tr><td>tea</td><td>3</td></tr>", "<tr><td colspan=\"2\">xy</td></tr>"),
+        {"<li>tea</li><li>3</li>", "<li>xy</li>"}})
+    for (const bool isDeleted : {false, true}) {
+      tabs.Show(row);
+      ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
+      editor.SelectAll();
+      if (isDeleted) editor.ClearSelection(), tabs.Html();
+      for (const char letter : {'x', 'y'}) editor.SetSelText(std::string(1, letter)), tabs.Html();
+      EXPECT_EQ(tabs.Html(), expected) << row;
+    }
+}
+
 TEST_F(Contents, ALinkGetsTheProtocolThatItLacks) {
   TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
   tabs.show();
