@@ -13,13 +13,22 @@
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include <QLineEdit>
 
-TEST(ConnectionOptions, TheKeyOfAServiceElsewhereIsPasted) {
+class ConnectionOptions : public testing::Test {
+protected:
   const TTemporaryFolder folder;
-  TSettings settings(folder / "settings");
-  settings.Write("\\Paths", "AppData", folder / "data/");
+  TSettings settings{folder / "settings"};
   TScriptedAsk ask;
   TScriptedDialogs dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
+  TWorkspace workspace{WithData(folder / "data/"), ask, dialogs};
+
+private:
+  TSettings &WithData(const std::string &place) {
+    settings.Write("\\Paths", "AppData", place);
+    return settings;
+  }
+};
+
+TEST_F(ConnectionOptions, TheKeyOfAServiceElsewhereIsPasted) {
   const std::string own = workspace.Tracking.Secret(), other = NewSecretName();
   TConnectionOptionsPage page(workspace);
   page.Apply();
@@ -34,7 +43,7 @@ TEST(ConnectionOptions, TheKeyOfAServiceElsewhereIsPasted) {
   EXPECT_EQ(workspace.Tracking.Secret(), other);
 }
 
-TEST(ConnectionOptions, AKeyThatTheServiceRefusesIsTold) {
+TEST_F(ConnectionOptions, AKeyThatTheServiceRefusesIsTold) {
   const TScriptedServer service([](TScriptedServer::TConnection &connection, int) {
     while (connection.ReadLine().size() > 2) {
     }
@@ -44,12 +53,6 @@ TEST(ConnectionOptions, AKeyThatTheServiceRefusesIsTold) {
   cheats.Activated = true;
   cheats.Addresses["~qvservice"] = "http://127.0.0.1:" + std::to_string(service.Port()) + "/account";
   cheats.ApplyCheatsHosts();
-  const TTemporaryFolder folder;
-  TSettings settings(folder / "settings");
-  settings.Write("\\Paths", "AppData", folder / "data/");
-  TScriptedAsk ask;
-  TScriptedDialogs dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
   {
     TConnectionOptionsPage page(workspace);
     TypeInto(page, "ServiceKey", NewSecretName().c_str());
@@ -62,13 +65,7 @@ TEST(ConnectionOptions, AKeyThatTheServiceRefusesIsTold) {
   TCheats().ApplyCheatsHosts();
 }
 
-TEST(ConnectionOptions, TheProxysLoginIsStoredEncipheredAndHoldsAtOnce) {
-  const TTemporaryFolder folder;
-  TSettings settings(folder / "settings");
-  settings.Write("\\Paths", "AppData", folder / "data/");
-  TScriptedAsk ask;
-  TScriptedDialogs dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
+TEST_F(ConnectionOptions, TheProxysLoginIsStoredEncipheredAndHoldsAtOnce) {
   ForcePath(folder / "data/");
   workspace.ReadOptionsAffichage();
   TProxyAuthenticate::Accept({"given", "x"}); // when a request was refused
