@@ -236,8 +236,13 @@ void TOpenQuestions::LeaveOutStrangers(TUnsettledPeople &mails) {
   });
 }
 
+static bool SurelyRefuses(const TUnsettledPerson &person) {
+  return person.Claim == TClaim::Answered && RefusesMessages(person.Words);
+}
+
 /// An agency is asked about those who have answered a customer when it sends for that one. First come those whose words leave
-/// least doubt, then all who have answered a message: nobody else can do so in their names.
+/// least doubt, then all who have answered a message: nobody else can do so in their names. Of both, who sounds like it stands
+/// above the others.
 TUnsettledPeople TOpenQuestions::WritersToRead() {
   const auto isOfAnother = TSenders(session_).IsOfAnother(session_.Campaign.Content.HeaderInfos.FromMail);
   TUnsettledPeople mails = LoadUnsettled(folder_);
@@ -248,11 +253,9 @@ TUnsettledPeople TOpenQuestions::WritersToRead() {
   std::map<std::string, std::string> first; // mails of those who may have sent many
   const auto doubtAbout = [&](const TUnsettledPerson &person) {
     const bool isProven = person.Claim == TClaim::Answered;
-    if (!isProven && first.try_emplace(person.Who, person.Message).first->second != person.Message) return 4;
-    return IsWishAlone(person.Words) || (isProven && RefusesMessages(person.Words)) ? 0
-           : isProven                                                               ? 1
-           : AnswersNo(person.Words)                                                ? 2
-                                                                                    : 3;
+    if (!isProven && first.try_emplace(person.Who, person.Message).first->second != person.Message) return 5;
+    if (IsWishAlone(person.Words) || SurelyRefuses(person)) return 0;
+    return (isProven ? 1 : 3) + !AnswersNo(person.Words);
   };
   std::multimap<int, TUnsettledPerson> byDoubt; // each is judged once: there may be thousands
   for (TUnsettledPerson &person : mails) byDoubt.emplace(doubtAbout(person), std::move(person));
@@ -287,7 +290,7 @@ bool TOpenQuestions::SettleMails() {
       return isThanks(person) ? std::optional(false) : std::nullopt;
     });
   for (const TUnsettledPerson &person : WritersToRead()) {
-    const bool isSure = person.Claim == TClaim::Answered && RefusesMessages(person.Words);
+    const bool isSure = SurelyRefuses(person);
     // A "no" to a colleague, whose company key is another one, proves nothing here, and a stranger could write the same.
     question.enterLeaves = question.enterLeaves || (!isSure && AnswersNo(person.Words));
     companies[{person.Who, person.Message}] = person.To.empty() ? sender : person.To;

@@ -4,6 +4,8 @@
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
+#include <cctype>
 #include <memory>
 #include <set>
 #include <utility>
@@ -54,6 +56,21 @@ bool IsFieldName(std::string_view name) {
   return known.contains(name);
 }
 
+/// "-- but please take me off your list" is no signature, as "-- Anna Berg, Lyon" is.
+bool IsSaying(std::string_view line) {
+  constexpr int fewest = 4; // words
+  const size_t begin = std::min(line.find_first_not_of("-_ "), line.size());
+  const std::vector<std::string> words = ParseTokens(std::string(line.substr(begin)), " ");
+  return std::ranges::count_if(words, [](const std::string &word) { return LowerText(word) == word; }) >= fewest;
+}
+
+bool IsPostscript(std::string_view line) {
+  return std::ranges::any_of(std::array{"PS", "P.S.", "P. S.", "P.D.", "PD", "NB"}, [&](std::string_view mark) {
+    return line.starts_with(mark) && line.size() > mark.size() &&
+           !std::isalnum(static_cast<unsigned char>(line[mark.size()]));
+  });
+}
+
 class TReply {
 public:
   explicit TReply(const std::string &text) {
@@ -78,7 +95,10 @@ public:
           break;
         }
         i = quote - 1;
-      } else if ((line.starts_with("--") && !line.starts_with("-->")) || line.starts_with("__")) {
+      } else if (isSignature && IsPostscript(line)) {
+        isSignature = false;
+        words.push_back(line);
+      } else if (!IsSaying(line) && ((line.starts_with("--") && !line.starts_with("-->")) || line.starts_with("__"))) {
         if (words.empty()) rule = line;
         else isSignature = line != rule;
       } else if (!isSignature) {

@@ -58,7 +58,8 @@ const TRegExpr
 
 std::vector<TRegExpr> WholeSentences(std::span<const std::string> asked) {
   const std::string begin = "^(" + greeting +
-                            "[,:!.]? ?)?((please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
+                            "[,:!.]? ?)?((no|no thanks|no thank you|nein|nein danke|non|non merci|no gracias|"
+                            "please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
                             "pouvez-vous|pourriez-vous|por favor),? )*",
                     end = "([ .,!]+(" + thanks + "|" + closing + "))*[ .,!]*$";
   std::vector<TRegExpr> sentences;
@@ -117,7 +118,14 @@ const std::vector<TRegExpr> Refusals = [] {
       "(dejad|dejen|dejes?|deja|parad|paren) (ya )?de (escribir|enviar|mandar)(me|nos)( más| estos| sus| tantos)*( " +
           mails + ")?",
       "no (quiero|deseo|queremos)( recibir| más| sus| estos| vuestros)* " + mails + "( suyos| vuestros| de ustedes)?",
-      "no (me|nos) (env(i|í)(éis|en|e|es)|mand(éis|en|e|es)|escrib(áis|an|a|as))( más)?( " + mails + ")?( más)?",
+      "no (me|nos) (env(i|í)(éis|en|e|es)|mand(éis|en|e|es)|escrib(áis|an|a|as))( más)?( " + mails +
+          "| esto| estas cosas| nada)?( más)?",
+      "(borrad|borren|borre|borra|eliminad|eliminen|elimine|elimina|quitad|quiten|quite|quita) (mi|nuestra) "
+      "(dirección|correo|e-?mail)( .*)?",
+      "take (me|us) off|(delete|remove|erase) (my|our) (e-?mail )?(address|e-?mail)( .*)?",
+      "(löschen sie|lösch(t|en)?|streichen sie|streicht|entfernen sie|entfernt) (bitte )?(meine|unsere) "
+      "(e-?mail-?)?adresse( .*)?",
+      "(supprimez|effacez|retirez|enlevez) (mon|notre) adresse( .*)?",
       "basta( ya)? de( tantos| estos)? " + mails,
       "(borrad|quitad|sacad|eliminad|borren|bórren|quiten|quíten|saquen|sáquen|dad|den)(me|nos)"
       "( de| aquí| baja| la| su| vuestra| esta| lista| correo)*",
@@ -398,8 +406,11 @@ bool IsThanksAlone(const std::string &words, const std::string &writer) {
 bool NotesNo(const std::string &words) { return SoundsLikeNo(words) || IsAnyOf(words, NotedNo); }
 
 bool RefusesMessages(const std::string &words) {
-  if (words.starts_with(QuoteMark)) return false; // perhaps of the newsletter itself
-  return std::ranges::any_of(SentencesOf(words.substr(0, words.find('('))), [](const std::string &sentence) {
+  // What may be of the newsletter itself says nothing of him; behind a long mail stand sentences of its own.
+  constexpr size_t shortened = 300;
+  const size_t quote = words.starts_with(QuoteMark) ? 0 : words.find(" " + std::string(QuoteMark));
+  const std::string own = words.substr(0, std::min(words.find('('), quote < shortened ? quote : words.npos));
+  return std::ranges::any_of(SentencesOf(own), [](const std::string &sentence) {
     return IsAnyOf(Trim(sentence), Refusals) ||
            (IsAnyOf(Trim(sentence), Wishes) && IsAnyOf(sentence, {&OfMessages, 1}));
   });

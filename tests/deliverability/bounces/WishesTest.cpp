@@ -192,19 +192,42 @@ TEST(Wishes, AreShownWhereASignatureOrTheAnsweredMailWouldStand) {
   EXPECT_EQ(WordsToJudge(Answer("Danke, 2 Kerzen." + header)), "Danke, 2 Kerzen.");
 }
 
+TEST(Wishes, BehindDashesOrInAPostscriptAreOwnWords) {
+  EXPECT_EQ(WordsToJudge(Answer("Thank you!\n-- but please spare me these letters")),
+            "Thank you! -- but please spare me these letters");
+  EXPECT_EQ(WordsToJudge(Answer("Thank you!\n-- \nKlara Frick\n\nPS: Please spare me these in future.")),
+            "Thank you! PS: Please spare me these in future.");
+  EXPECT_EQ(WordsToJudge(Answer("Thank you!\n-- Anna Berg, Lyon")), "Thank you!");
+}
+
 TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
-  for (const char *words :
-       {"Please remove me from your mailing list. I get too many of them.",
-        "Bitte nehmen Sie mich aus dem Verteiler. Klein & Co, 12 Long Street", "STOP (Last call)",
-        "Please stop sending me these emails. Bob", "I don't want any more of these newsletters!",
-        "Bitte keine Mails mehr.", "Bitte keine Newsletter mehr an mich.", "Ich möchte keine Werbung mehr bekommen",
-        "Schreiben Sie mir bitte nicht mehr.", "Bonjour, je ne souhaite plus recevoir vos messages, merci",
-        "Arrêtez de m'écrire !", "Dejad de escribirme", "No quiero recibir más correos", "Borradme de la lista",
-        "Basta de correos, por favor", "Quitadme de aquí", "Cancelad mi suscripción"})
+  for (const char *words : {"Please remove me from your mailing list. I get too many of them.",
+                            "Bitte nehmen Sie mich aus dem Verteiler. Klein & Co, 12 Long Street",
+                            "STOP (Last call)",
+                            "Please stop sending me these emails. Bob",
+                            "I don't want any more of these newsletters!",
+                            "Bitte keine Mails mehr.",
+                            "Bitte keine Newsletter mehr an mich.",
+                            "Ich möchte keine Werbung mehr bekommen",
+                            "Schreiben Sie mir bitte nicht mehr.",
+                            "Bonjour, je ne souhaite plus recevoir vos messages, merci",
+                            "Arrêtez de m'écrire !",
+                            "Dejad de escribirme",
+                            "No quiero recibir más correos",
+                            "Borradme de la lista",
+                            "Basta de correos, por favor",
+                            "Quitadme de aquí",
+                            "Cancelad mi suscripción",
+                            "No, por favor, no me mandéis más esto.",
+                            "No me interesa, gracias. Borrad mi dirección.",
+                            "No thanks, please don't send me these.",
+                            "take me off please",
+                            "Not interested. Please delete my address."})
     EXPECT_TRUE(RefusesMessages(words)) << words;
   for (const char *words : {"Please take us off the list! Tim has a fever.", "Bitte melden Sie uns ab. Er ist krank.",
                             "Please don't send the newsletter to my old address, but to this one.",
-                            "Please don't send the parcel before Monday", "No quiero las velas", "Stop at the shop?"})
+                            "Please don't send the parcel before Monday", "No quiero las velas", "Stop at the shop?",
+                            "Great, I would like the red lamp. ... No more newsletters? Just reply"})
     EXPECT_FALSE(RefusesMessages(words)) << words;
 }
 
