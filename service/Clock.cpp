@@ -10,7 +10,8 @@
 namespace {
 
 constexpr int64_t day = 86'400;
-constexpr int64_t leastMove = 10, leastDifference = 60; // seconds
+constexpr int64_t leastMove = 10, leastDifference = 60, lookAgain = 30; // seconds
+constexpr int64_t longestRestart = 15 * 60;
 
 /// Another one after each start of the machine.
 const std::string &Boot() {
@@ -34,6 +35,24 @@ void AskForRestored(TDatabase &database, int64_t until) {
       .Run(until);
 }
 
+/// A clock that is days behind has lost its time: what was seen before still counts.
+void NoteLook(TDatabase &database, int64_t now) {
+  database
+      .Prepare("UPDATE clock SET looked = ?1 WHERE abs(?1 - looked) >= ?2 AND ?1 > looked - ?3 AND "
+               "EXISTS(SELECT 1 FROM sessions WHERE stage IN (1, 2) AND chosen <> 0 AND abs(chosen - start) >= ?4)")
+      .Run(now, lookAgain, day, leastDifference);
+}
+
+/// Nothing tells how long a machine was off. But when its clock has moved by what it differed from the program's, and the few
+/// minutes of a restart, it was put right. What a former life may have sent keeps the time by which that is judged.
+void TakeChosenTimes(TDatabase &database, int64_t passed) {
+  database
+      .Prepare("UPDATE sessions SET start = chosen WHERE stage IN (1, 2) AND chosen <> 0 AND "
+               "?1 - (chosen - start) BETWEEN -?2 AND ?3 AND abs(?1 - (chosen - start)) < abs(?1) AND "
+               "(created > (SELECT began FROM life) OR (SELECT isSure FROM clock))")
+      .Run(passed, leastDifference, longestRestart);
+}
+
 } // namespace
 
 void NoteRestore(TDatabase &database, int64_t now) {
@@ -46,14 +65,15 @@ void NoteRestore(TDatabase &database, int64_t now) {
 
 void FollowClock(TDatabase &database) {
   const int64_t now = std::time(nullptr), start = StartOfMachine(now);
-  TStatement known = database.Prepare("SELECT boot, start, alone, isSure FROM clock");
+  TStatement known = database.Prepare("SELECT boot, start, alone, isSure, looked FROM clock");
   known.Run();
   const std::string boot(known.Text(0));
   const int64_t move = start - known.Number(1), alone = known.Number(2);
   const bool isSure = known.Number(3) != 0;
+  const int64_t passed = now - known.Number(4);
   known.Reset();
   const bool isSameRun = boot == Boot();
-  if (isSameRun && std::abs(move) < leastMove) return;
+  if (isSameRun && std::abs(move) < leastMove) return NoteLook(database, now);
   TTransaction transaction(database);
   database.Prepare("UPDATE clock SET boot = ?, start = ?").Run(Boot(), start);
   int64_t since = alone;
@@ -67,6 +87,8 @@ void FollowClock(TDatabase &database) {
     database.Prepare("UPDATE clock SET alone = ?").Run(since);
     AskForRestored(database, since);
   }
+  TakeChosenTimes(database, passed);
+  NoteLook(database, now);
   transaction.Commit();
 }
 

@@ -7,8 +7,8 @@
 
 /// After a restore: times that the backup knows have passed, also when the clock doesn't say so yet.
 void NoteRestore(TDatabase &database, int64_t now);
-/// To be called before times are compared. Planned sessions keep the time that people chose, and those that may have left before a
-/// restore wait for an answer.
+/// To be called before times are compared. Planned sessions keep the time that people chose, also when a restart puts the clock
+/// right; those that may have left before a restore wait for an answer.
 void FollowClock(TDatabase &database);
 /// A program's clock, seconds since 1970. Where it is ahead nobody knows which one is right. Where that of another machine says the
 /// same, the time of the restore is right, and stays so when this clock jumps. `machine`: the program's, by its start.

@@ -207,7 +207,9 @@ bool TDeliverer::AreOthersLeft(const TSessionRow &session) {
 bool TDeliverer::MayHaveMissedNoes(const TSessionRow &session) const {
   constexpr std::chrono::seconds enough{45};
   const auto wait = std::min(enough, retryTime_);
-  return session.Created < started_ && TTicks::now() < begun_ + wait; // clocks are set right after a start
+  const bool isFromBefore =
+      session.Created < started_ || session.Created > std::time(nullptr); // by a clock that was ahead
+  return isFromBefore && TTicks::now() < begun_ + wait;                   // clocks are set right after a start
 }
 
 void TDeliverer::DeleteForgotten(int64_t now) {

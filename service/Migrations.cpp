@@ -149,6 +149,10 @@ constexpr const char *migrations[] = {
   ALTER TABLE clock ADD COLUMN isSure INTEGER NOT NULL DEFAULT 0;
   UPDATE clock SET isSure = (SELECT instr(mark, '-') = 0 FROM life);
 )",
+    // 28: when the service last looked at the clock while a session waited for which a program's said something else.
+    R"(
+  ALTER TABLE clock ADD COLUMN looked INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

@@ -594,6 +594,49 @@ TEST(Company, ACampaignKeepsItsTimeWhenTheClockIsPutRight) {
   }
 }
 
+TEST(Company, ACampaignKeepsItsTimeWhenARestartPutsTheClockRight) {
+  constexpr int64_t restart = 120, night = 8 * 60 * 60, halfACentury = int64_t{50} * 365 * 24 * 60 * 60;
+  const int64_t now = std::time(nullptr), start = now + night;
+  struct TCase {
+    const char *Name;
+    int64_t Behind, Passed; // the service's clock before the restart, and what it has moved by since
+    bool IsPutRight, IsRestored = false;
+  };
+  for (const TCase &item : {TCase{"was behind", halfAnHour, halfAnHour + restart, true},
+                            TCase{"was ahead", -4 * halfAnHour, -4 * halfAnHour + restart, true},
+                            TCase{"is as before", halfAnHour, restart, false},
+                            TCase{"was ahead, is as before", -halfAnHour, restart, false},
+                            TCase{"off for a night", halfAnHour, night, false},
+                            TCase{"has lost its time", halfAnHour, -halfACentury, false},
+                            TCase{"may have left before", halfAnHour, halfAnHour + restart, false, true}}) {
+    SCOPED_TRACE(item.Name);
+    const TTemporaryFolder folder;
+    const TStore store(folder.Path());
+    TSessionStore sessions(folder.Path());
+    const std::string id = sessions.Announce("");
+    const int64_t chosen = start + item.Behind;
+    EXPECT_TRUE(sessions.Upload(id, 1, false, start, chosen) && sessions.Confirm(id));
+    sessions.TakeNext(now, 0);
+    sessions.TakeNext(now, 0);
+    TDatabase data(folder / "Service.db");
+    const auto looked = [&] {
+      TStatement clock = data.Prepare("SELECT looked FROM clock");
+      clock.Run();
+      return clock.Number(0);
+    };
+    EXPECT_NEAR(looked(), now, 5);
+    if (item.IsRestored) data.Execute("UPDATE clock SET isSure = 0; UPDATE life SET began = began + 60");
+    data.Prepare("UPDATE clock SET boot = 'before', looked = ?").Run(now - item.Passed);
+    sessions.TakeNext(now, 0);
+    EXPECT_EQ(sessions.Find(id)->Start, item.IsPutRight ? chosen : start);
+    if (item.Passed != -halfACentury) continue;
+    EXPECT_EQ(looked(), now + halfACentury);
+    data.Prepare("UPDATE clock SET start = start - ?, looked = ?").Run(halfACentury, now - halfAnHour - restart);
+    sessions.TakeNext(now, 0);
+    EXPECT_EQ(sessions.Find(id)->Start, chosen) << "put right once the machine runs";
+  }
+}
+
 TEST(Company, AClockThatWasAheadForAWhileLeavesNoQuestion) {
   const int64_t now = std::time(nullptr), tomorrow = now + 24 * 60 * 60;
   const TTemporaryFolder folder;
