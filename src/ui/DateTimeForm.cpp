@@ -35,6 +35,19 @@ void ShowMonthAndYear(QCalendarWidget &calendar) {
 }
 
 QString TimeText(QTime time) { return InterfaceLocale().toString(time, IsDayFirstLanguage() ? "HH:mm" : "h:mm AP"); }
+
+/// Its list opens at the time in the field, also at one that was typed.
+class TTimeBox : public QComboBox {
+public:
+  void showPopup() override {
+    const QString text = currentText();
+    if (const QTime time = ReadTime(text); time.isValid()) {
+      setCurrentIndex(time.hour() * 2 + time.minute() / 30);
+      setEditText(text);
+    }
+    QComboBox::showPopup();
+  }
+};
 } // namespace
 
 TDateTime DateTimeOf(const QDateTime &when) {
@@ -58,7 +71,7 @@ QTime ReadTime(const QString &text) {
 }
 
 TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &help)
-    : TBoxForm("DateTimeForm", "", Picture::None), calendar_(new QCalendarWidget), time_(new QComboBox),
+    : TBoxForm("DateTimeForm", "", Picture::None), calendar_(new QCalendarWidget), time_(new TTimeBox),
       chosen_(new QLabel) {
   const auto now = QDateTime::currentDateTime();
   SetText(help);

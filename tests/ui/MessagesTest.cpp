@@ -6,7 +6,10 @@
 #include "ui/MsgForm.h"
 #include "ui/PostOnce.h"
 #include "ui/WindowKitTest.h"
+#include <QAbstractItemView>
 #include <QCheckBox>
+#include <QComboBox>
+#include <QDateTime>
 #include <QGuiApplication>
 #include <QLabel>
 #include <QLineEdit>
@@ -287,6 +290,17 @@ TEST_F(TMessagesTest, DateAndCredentialsAreHandedBackAlsoWhenCancelled) {
   person_.Then([](QWidget &box) { // who types the time at once
     QTest::keyClicks(box.focusWidget(), "03:35");
     EXPECT_TRUE(Find(box, "Calendar")->findChildren<QLabel *>().isEmpty()) << "a field for dates opened";
+    Click(box, "CancelBut");
+  });
+  AskUserForDateTime(when, true, 30, "When?");
+  when.setTime(QTime(3, 35));
+  person_.Then([](QWidget &box) {
+    const auto time = box.findChild<QComboBox *>("Time");
+    const QString text = time->currentText();
+    time->showPopup();
+    EXPECT_EQ(time->view()->currentIndex().row(), 7) << "the list opens at half past three";
+    time->hidePopup();
+    EXPECT_EQ(time->currentText(), text);
     Click(box, "CancelBut");
   });
   AskUserForDateTime(when, true, 30, "When?");
