@@ -12,7 +12,7 @@ public:
     until_ = now;
   }
   bool IsLate(const TSessionRow &session, int64_t now) const {
-    const bool isPlanned = session.Start > session.Created + AtOnce;
+    const bool isPlanned = session.Chosen || session.Start > session.Created + AtOnce;
     const bool isBehindOthers = since_ <= session.Start + MostLate && now <= session.Start + MostBehind;
     return now > (isPlanned && !isBehindOthers ? session.Start : std::max(session.Start, until_)) + MostLate;
   }

@@ -66,7 +66,8 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
                     : !waits                             ? Sending
                     : session.Start > std::time(nullptr) ? Scheduled
                                                          : Waiting;
-  const int64_t done = session.Delivered + session.Bounced, time = std::max(session.Created, session.Start);
+  const int64_t done = session.Delivered + session.Bounced,
+                time = session.Chosen ? session.Chosen : std::max(session.Created, session.Start);
   // Whoever unsubscribed meanwhile was neither.
   const int64_t percent = session.Stage == SessionStage::Done ? 100
                           : session.Recipients > 0            ? done * 100 / session.Recipients
@@ -264,7 +265,7 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
     return show(pages_.NoLink(visitor));
   }
   const auto showSent = [&] {
-    show(session->Start > std::time(nullptr) ? pages_.LeavesLater(visitor, TimeWithZone(session->Start))
+    show(session->Start > std::time(nullptr) ? pages_.LeavesLater(visitor, TimeWithZone(session->ShownStart()))
                                              : pages_.Answered(visitor, true));
   };
   const std::string action = "?id=" + id + "&authid=" + authId, answer = request.get_param_value("answer");

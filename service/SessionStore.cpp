@@ -8,7 +8,7 @@
 namespace {
 
 constexpr std::string_view columns = "number, id, authId, stage, isTest, created, start, recipients, delivered, "
-                                     "bounced, problem, isLate, isHeld, address, awaitsOthers, since";
+                                     "bounced, problem, isLate, isHeld, address, awaitsOthers, since, chosen";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -26,7 +26,8 @@ TSessionRow ReadSession(const TStatement &row) {
           .IsHeld = row.Number(12) != 0,
           .Address = std::string(row.Text(13)),
           .AwaitsOthers = row.Number(14) != 0,
-          .Since = row.Number(15)};
+          .Since = row.Number(15),
+          .Chosen = row.Number(16)};
 }
 
 int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }
@@ -155,10 +156,11 @@ bool TSessionStore::GiveUp(std::string_view id, const std::optional<TMissedPeopl
 bool TSessionStore::Release(std::string_view id, int64_t now) {
   const std::lock_guard lock(mutex_);
   // Who is put off gets his tries from now on.
-  TStatement change = database_.Prepare(
-      "UPDATE sessions SET stage = iif(stage = 2 OR isLate OR start > ?1, 2, 3), isLate = 0, "
-      "awaitsOthers = 0, isHeld = 0, start = max(start, ?1) WHERE id = ?2 AND (stage = 7 OR (stage = 2 "
-      "AND (awaitsOthers OR isHeld))) RETURNING number");
+  TStatement change =
+      database_.Prepare("UPDATE sessions SET stage = iif(stage = 2 OR isLate OR start > ?1, 2, 3), isLate = 0, "
+                        "awaitsOthers = 0, isHeld = 0, chosen = iif(start > ?1, chosen, 0), start = max(start, ?1) "
+                        "WHERE id = ?2 AND (stage = 7 OR (stage = 2 "
+                        "AND (awaitsOthers OR isHeld))) RETURNING number");
   const bool changed = change.Run(now, id);
   while (changed && change.Next()) {
   }

@@ -37,7 +37,9 @@ struct TSessionRow {
   std::string Address = {};  // where recipients reached the service when the message was made
   bool AwaitsOthers = false; // it is of a former life or was planned, and nobody has released it since
   int64_t Since = 0;         // it is in its stage
+  int64_t Chosen = 0;        // Start by the clock of its program, which people are shown; 0 when nobody chose it
 
+  int64_t ShownStart() const { return Chosen ? Chosen : Start; }
   /// Somebody may have said no, and only a program knows it.
   bool Waits(const TLife &life) const { return IsHeld || life.Holds || (AwaitsOthers && !life.Awaited.empty()); }
 };

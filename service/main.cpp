@@ -154,7 +154,7 @@ void MakeBackup(const std::string &settingsFile, const std::string &file) {
 /// With the address where somebody answers whether it leaves.
 void TellSession(const std::string &settingsFile, const TSessionRow &session) {
   fmt::print("  {}, {} recipients, {}\n    {}/cancelCampaign2?id={}&authid={}\n", session.Id, session.Recipients,
-             FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))),
+             FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.ShownStart() * 1000))),
              TServiceSettings::FromFile(settingsFile).ProgramsUrl, session.Id, session.AuthId);
 }
 

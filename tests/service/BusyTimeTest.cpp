@@ -16,6 +16,8 @@ TEST(BusyTime, WhoWaitsForOthersIsntLateBeforeItIsAnotherTimeOfTheDay) {
   sendUntil(nine + 5 * hour);
   EXPECT_TRUE(busy.IsLate(planned, nine + 5 * hour));
   EXPECT_FALSE(busy.IsLate(atOnce, nine + 5 * hour));
+  const TSessionRow aheadBefore{.Created = nine + hour, .Start = nine, .Chosen = nine};
+  EXPECT_TRUE(busy.IsLate(aheadBefore, nine + 5 * hour)) << "planned, though the clock was ahead then";
 
   TBusyTime woken; // it was off until noon, and began with another one
   woken.Note(nine + 3 * hour);

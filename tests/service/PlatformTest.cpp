@@ -52,7 +52,8 @@ protected:
                                        {.name = "!Infos.txt", .content = "x"}});
     return folder / "a.zip";
   }
-  int Submit(const std::string &id, const std::string &archive, TDateTime scheduled = {}, int recipients = 2) const {
+  int Submit(const std::string &id, const std::string &archive, TDateTime scheduled = {}, int recipients = 2,
+             TDateTime chosen = {}) const {
     TMultipartPostHttpParams params;
     params.SetAddress(ParseURL(service.ProgramsUrl() + "/submit"));
     params.ServiceSecret = service.Secret();
@@ -60,6 +61,7 @@ protected:
     params.UploadName = "x";
     params.FormFields = "RoutingCmpID=" + id + "\r\nNbRecipients=" + std::to_string(recipients) + "\r\n";
     if (scheduled) params.FormFields += "ScheduledSend=" + EncodeDateISO8601(scheduled);
+    if (chosen) params.FormFields += "\r\nChosenTime=" + EncodeDateISO8601(chosen, true);
     int step = 0;
     return MultiPartPostHttp(params, step);
   }
@@ -116,6 +118,16 @@ TEST_F(Platform, LinksOfAPlannedMessageFollowTheServiceToItsNewAddress) {
   EXPECT_TRUE(Ends(id));
   ASSERT_THAT(mails.Mails(), SizeIs(2));
   EXPECT_THAT(mails.Mails()[0].Text, HasSubstr(now + "/qv/ev?3 " + before + "/shop"));
+}
+
+TEST_F(Platform, APlannedMessageIsShownWithTheTimeThatWasChosen) {
+  const TDateTime now = UTCTimeNow(), chosen = IncMinute(now, 90);
+  const std::string id = Announce();
+  Submit(id, Archive("Hello", people), UTCToLocal(IncMinute(now, 30)), 2, chosen);
+  Confirm(id);
+  const TIni numbers = Numbers(id);
+  EXPECT_EQ(numbers.ReadString(id, "state"), "3");
+  EXPECT_EQ(numbers.ReadString(id, "utc"), EncodeDateISO8601(chosen, true)) << "not that of the service's clock";
 }
 
 TEST_F(Platform, AQuestionThatWasHeldUpForHoursMailsNobody) {
