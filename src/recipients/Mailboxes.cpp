@@ -200,6 +200,75 @@ static bool HasSeveralOnLine(std::string_view text) {
   });
 }
 
+/// "Anne Martin anne@x.example", "Anne Martin: anne@x.example (pays in May)": the address goes between brackets, as mail programs
+/// write it. "jean dupont@x.example" may be somebody else's, and "Gone: ann@x.example" a wish: they stay.
+static std::string WithBrackets(std::string_view line) {
+  constexpr std::string_view around = " ,;:|()[]";
+  constexpr size_t longestParticle = 3; // "von", "de"
+  std::string_view unlabelled = line;
+  if (std::ranges::count(line, '@') != 1 || line.find_first_of("<\"\t") != line.npos ||
+      TakeMailLabel(unlabelled) != MailLabel::None)
+    return std::string(line);
+  const size_t at = line.find('@'), begin = line.find_last_of(around, at) + 1,
+               end = std::min(line.find_first_of(around, at), line.size());
+  const std::string address = TrimRightChars(line.substr(begin, end - begin), ".!?"), owner = FoldText(address);
+  std::string name = TrimRightChars(WithoutBullet(TrimView(line.substr(0, begin))), std::string(around));
+  for (const std::string_view dash : {" -", " –", " —"})
+    if (name.ends_with(dash)) name = Trim(name.substr(0, name.size() - dash.size()));
+  const std::vector<std::string> words = ParseTokens(name, " ");
+  const auto isKnown = [&](const std::string &word) {
+    return word.size() >= longestParticle && owner.find(FoldText(word)) != owner.npos;
+  };
+  const auto isName = [&](const std::string &word) { return LowerText(word) != word || isKnown(word); };
+  const auto mayBeInName = [&](const std::string &word) { return word.size() <= longestParticle || isName(word); };
+  const bool isPerson = !words.empty() && isName(words.front()) && isName(words.back()) &&
+                        std::ranges::all_of(words, mayBeInName) && (words.size() > 1 || isKnown(words.front())) &&
+                        TDataContents::FromHeader(name) == ContentKind::None;
+  if (!isPerson || !IsEmail(address) || SoundsLikeNo(std::string(line))) return std::string(line);
+  const size_t note = line.find_first_not_of(" ,;:|)]", end);
+  const std::string behind = note == line.npos ? "" : " " + Replace(Replace(line.substr(note), ",", " "), ";", " ");
+  return name + " <" + address + ">" + behind;
+}
+
+/// Of people one below the other, unless they are a table with signs between its columns.
+static std::string WithBracketsOnLines(std::string_view text) {
+  const auto hasColumns = [](const std::string &line) {
+    const auto signs = std::ranges::count_if(line, [](char c) { return c == ',' || c == ';' || c == '|'; });
+    return line.find('@') == line.npos ? signs > 0 : signs > 1;
+  };
+  const std::vector<std::string> lines = ParseTokens(text, "\r\n");
+  if (lines.empty() || std::ranges::all_of(lines, hasColumns) ||
+      (hasColumns(lines[0]) && lines[0].find('@') == std::string::npos))
+    return std::string(text);
+  std::string people;
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    people += WithBrackets(TrimView(line)) + "\n";
+  }
+  return people;
+}
+
+/// "Anne Martin    anne@x.example    Ulm" on each line, or below headings. Empty for any other text.
+static std::string ColumnsBetweenBlanks(std::string_view text) {
+  std::string rows;
+  std::ptrdiff_t columns = 0;
+  for (const std::string &line : ParseTokens(text, "\r\n")) {
+    std::string row;
+    std::ptrdiff_t count = 0;
+    for (size_t at = 0; at < line.size(); ++count) {
+      const size_t end = std::min(line.find("  ", at), line.size());
+      row += (count ? "\t" : "") + line.substr(at, end - at);
+      at = std::min(line.find_first_not_of(' ', end), line.size());
+    }
+    if (count < 2 || (columns && count != columns)) return "";
+    columns = count;
+    rows += row + "\n";
+  }
+  const bool hasHeadings = rows.substr(0, rows.find('\n')).find('@') == rows.npos;
+  return rows.find('@') != rows.npos && (hasHeadings || columns > 2) ? rows : "";
+}
+
 std::string RowsOfLetter(std::string_view text) {
   constexpr size_t longest = 1'000'000; // a list may have a million rows
   const bool isLetter = text.size() <= longest && WithoutLetter(text).size() < TrimView(text).size() &&
@@ -211,8 +280,10 @@ std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
   const std::string mail =
       Replace(Replace(text, ": \t", ":\t"), ":\t", ": "); // some programs align the names above a mail
   const std::string_view people = WithoutLetter(mail);
-  const std::string wish = WishAround(mail, people),
-                    rows = RowsOfMailboxes(wish + std::string(people), areNamesDivided, HasSeveralOnLine(people));
+  const std::string wish = WishAround(mail, people);
+  if (std::string columns = wish.empty() ? ColumnsBetweenBlanks(people) : ""; !columns.empty()) return columns;
+  const std::string rows =
+      RowsOfMailboxes(wish + WithBracketsOnLines(people), areNamesDivided, HasSeveralOnLine(people));
   if (!rows.empty()) return rows;
   return std::string(wish.empty() ? WithoutLetter(text) : text);
 }

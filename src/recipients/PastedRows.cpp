@@ -87,16 +87,22 @@ std::string TextOfSpreadsheet(std::string text) {
   return cells;
 }
 
-bool HoldPeople(std::string_view cells) {
-  const std::vector<std::string> values = ParseTokens(cells, "\t\r\n");
-  return std::any_of(values.begin(), values.end(), HasAddress);
+PastedKind KindOfPasted(std::string_view cells) {
+  const std::vector<std::string> values = ParseTokens(cells, "\t\r\n"), lines = ParseTokens(cells, "\r\n");
+  if (std::ranges::any_of(values, HasAddress))
+    return cells.find('\t') == cells.npos ? PastedKind::Addresses : PastedKind::People;
+  const auto named =
+      std::ranges::count_if(lines, [](const std::string &line) { return !EmailsBesideNote(line).empty(); });
+  return named * 2 > std::ssize(lines) ? PastedKind::People : PastedKind::Values;
 }
 
 TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list, int chosen) {
   TPastedRows rows{.Lines = std::move(lines), .Columns = std::move(shown)};
   const std::string first = rows.Lines.substr(0, rows.Lines.find('\n'));
   const std::vector<std::string> values = StringToList(first, '\t');
-  const auto address = std::find_if(values.begin(), values.end(), HasAddress);
+  const auto address = values.size() == 1 && !EmailsBesideNote(first).empty()
+                           ? values.begin()
+                           : std::find_if(values.begin(), values.end(), HasAddress);
   const auto isEmail = [](const std::string &value) { return TDataContents::FromHeader(value) == ContentKind::Email; };
   if (address == values.end() && first.size() < rows.Lines.size() &&
       std::any_of(values.begin(), values.end(), isEmail)) {

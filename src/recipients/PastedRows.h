@@ -22,8 +22,9 @@ std::string TextForSpreadsheet(const std::vector<TRow> &rows, const std::vector<
 /// What another program copied, without the quotes that a spreadsheet puts around a cell with a quote or a line break.
 std::string TextOfSpreadsheet(std::string text);
 
-/// An address among the cells: they are people, and no values for those that are there.
-bool HoldPeople(std::string_view cells);
+/// People are no values for those that are there. A column of notes may name an address here and there.
+enum class PastedKind { Values, Addresses, People };
+PastedKind KindOfPasted(std::string_view cells);
 
 /// Rows of it. A header line among them tells the columns; without one the values go to the `shown` columns in their
 /// order, but for addresses that stand elsewhere: they go to theirs. Values that don't fit so begin in the column that a

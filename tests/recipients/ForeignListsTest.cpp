@@ -266,6 +266,20 @@ TEST_F(ForeignLists, SentencesAreNobodysNameAndMayBeWishes) {
   EXPECT_EQ(PeopleOfMail("- eva@x.example\n- bob@x.example\n", false), "eva@x.example\nbob@x.example\n");
 }
 
+TEST_F(ForeignLists, WhatStandsBesideAnAddressWithoutBracketsMayBeAWish) {
+  const std::string eva = "Eva von der Au eva@x.example\n";
+  for (const std::string wish :
+       {"Leo weg leo@x.example", "Leo gone leo@x.example", "Gone: leo@x.example", "STOP: leo@x.example",
+        "Leo Sanz leo@x.example unsubscribed", "Leo Sanz: leo@x.example (weg)", "Keine Werbung leo@x.example"}) {
+    Open("");
+    recipients.ImportText(PeopleOfMail(eva + wish, false));
+    const std::vector<std::string> addresses = Values("Email");
+    ASSERT_EQ(addresses.size(), 2) << wish;
+    EXPECT_EQ(addresses[0], "eva@x.example");
+    EXPECT_FALSE(CanBeWrittenTo(addresses[1])) << addresses[1];
+  }
+}
+
 TEST_F(ForeignLists, NobodyIsHiddenBehindOtherWordsOfALetter) {
   const std::string people = "Ada North <ada@x.example>, \"South, Ben\" <ben@x.example>; Cleo <cleo@x.example>\n"
                              "Dan West <dan@x.example>\n",

@@ -271,10 +271,11 @@ void TRecipientCommands::DVDoCut() {
 
 /// Whether a paste goes from the chosen cell on, and not into new rows. None when the person gives up.
 std::optional<bool> TRecipientCommands::AreForCells(std::string_view text) {
-  if (!HoldPeople(text)) return true;
+  const PastedKind kind = KindOfPasted(text);
+  if (kind == PastedKind::Values) return true;
   const auto addresses = static_cast<int>(ParseTokens(text, "\r\n").size());
   const bool areRowsThere = Grid().GetSelectedRow() + addresses <= Grid().GetRowCount();
-  if (text.find('\t') != text.npos || !areRowsThere ||
+  if (kind == PastedKind::People || !areRowsThere ||
       Grid().GetCurrentRow().IsEmptyField(recipients_.List().GetFieldByContent(ContentKind::Email)))
     return false;
   const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsPasteAddresses", addresses),

@@ -297,6 +297,56 @@ TEST_F(RecipientsPage, PeopleAreFoundInALetterAndTheirNamesDivided) {
   EXPECT_EQ(Shown("Email")[0] + Shown("Nom")[0], "bob@x.exampleHill");
 }
 
+TEST_F(RecipientsPage, NamesBesideAddressesArePeopleHoweverTheyAreWritten) {
+  const std::string list = "Email\tPrénom\tNom\r\na@x.example\tAnn\tLee\r\nb@x.example\tBob\tRay\r\n";
+  for (const char *text :
+       {"Marcos Gil marcos.gil@x.example\nSofía Ramos info@x.example",
+        "Marcos Gil: marcos.gil@x.example\nSofía Ramos: info@x.example\n",
+        "Marcos Gil – marcos.gil@x.example\nSofía Ramos (info@x.example)",
+        "Marcos Gil, marcos.gil@x.example\nSofía Ramos, info@x.example",
+        "Marcos Gil    marcos.gil@x.example\nSofía Ramos   info@x.example",
+        "Hola Carmen:\n\nMarcos Gil marcos.gil@x.example\nSofía Ramos info@x.example\n\nUn saludo,\nBeatriz"})
+    for (const bool isEmpty : {false, true}) {
+      SCOPED_TRACE(text);
+      Open(isEmpty ? "Email\tPrénom\tNom\r\n" : list);
+      if (!isEmpty) {
+        Grid().SetSelectedRow(0);
+        Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
+      }
+      ask.Asked.clear();
+      Copy(text);
+      if (isEmpty) ask.Answer(Modal::Ok);
+      Run("TBXPaste");
+      ASSERT_TRUE(WaitUntil([&] { return List().GetCount() == (isEmpty ? 2 : 4); }));
+      EXPECT_EQ(ask.Asked.size(), isEmpty ? 1U : 0U) << testing::PrintToString(ask.Asked);
+      const auto shown = [&](ContentKind kind) {
+        std::string values;
+        for (const TRow row : List().Rows()) values += std::string(row.GetField(List().GetFieldByContent(kind))) + ";";
+        return values;
+      };
+      EXPECT_EQ(shown(ContentKind::Email),
+                std::string("marcos.gil@x.example;info@x.example;") + (isEmpty ? "" : "a@x.example;b@x.example;"));
+      EXPECT_EQ(shown(ContentKind::FirstName), std::string("Marcos;Sofía;") + (isEmpty ? "" : "Ann;Bob;"));
+      EXPECT_EQ(shown(ContentKind::LastName), std::string("Gil;Ramos;") + (isEmpty ? "" : "Lee;Ray;"));
+    }
+}
+
+/// Nobody can tell where the name ends, or they have more columns: nothing is written over.
+TEST_F(RecipientsPage, LinesWithAddressesNeverFillTheCellsOfOthers) {
+  for (const char *text : {"jean dupont@x.example\neva kern@x.example", "Eva;eva@x.example;Ulm\nJan;jan@x.example;Ulm",
+                           "Eva Kern eva@x.example (pays in May)\nJan Roy jan@x.example (no mails)",
+                           "Nom    E-mail\nEva    eva@x.example\nJan    jan@x.example"}) {
+    Open("Email\tNom\r\na@x.example\tLee\r\nb@x.example\tRay\r\n");
+    Grid().SetSelectedRow(0);
+    Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
+    Copy(text);
+    Run("TBXPaste");
+    ASSERT_EQ(List().GetCount(), 4) << text;
+    EXPECT_EQ(Shown("Nom")[2] + Shown("Nom")[3], "LeeRay") << text;
+    for (const std::string &address : Shown("Email")) EXPECT_THAT(address, HasSubstr("@x.example")) << text;
+  }
+}
+
 TEST_F(RecipientsPage, TheMenuKeyOpensTheMenuAtTheRow) {
   Open(People);
   page->show();
