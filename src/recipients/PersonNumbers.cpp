@@ -54,13 +54,25 @@ bool LooksLikeNumber(std::string_view value) {
   return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
 }
 
-/// A birthday, a telephone, a street with its house: points and sizes are the same for many, and so is a town.
+/// "1045.50", "1.045,50"
+bool IsAmount(std::string_view value) {
+  constexpr size_t cents = 2;
+  const size_t point = value.find_last_of(".,");
+  if (point == value.npos || value.size() - point - 1 > cents) return false;
+  return std::ranges::all_of(value.substr(0, point), [&](unsigned char letter) {
+    return std::isdigit(letter) || (letter != value[point] && (letter == '.' || letter == ','));
+  });
+}
+
+/// A birthday, a telephone, a street with its house: points and sizes are the same for many, and so is a town. The plot "A-01"
+/// goes to the next one with its number.
 bool IsDetail(std::string_view value) {
   constexpr int fewestDigits = 6;
-  const auto isLetter = [](unsigned char letter) { return std::isalpha(letter) || letter >= 0x80; };
-  const auto isDigit = [](unsigned char letter) { return std::isdigit(letter); };
-  const auto digits = std::ranges::count_if(value, isDigit);
-  return digits >= fewestDigits || (digits > 0 && std::ranges::any_of(value, isLetter));
+  constexpr size_t shortestStreet = 3;
+  const auto digits = std::ranges::count_if(value, [](unsigned char letter) { return std::isdigit(letter); });
+  if (digits >= fewestDigits) return !IsAmount(value);
+  return digits > 0 && value.find(' ') != value.npos &&
+         std::ranges::any_of(WordsOf(value), [](std::string_view word) { return word.size() >= shortestStreet; });
 }
 
 std::string_view TraitAt(std::string_view traits, size_t place) {

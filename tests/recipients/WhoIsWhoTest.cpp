@@ -182,6 +182,23 @@ TEST_F(WhoIsWho, WhoIsCalledOtherwiseIsKnownByHisNumberAndADetail) {
   }
 }
 
+/// What belongs to the plot says nothing of its people.
+TEST_F(WhoIsWho, WhoTakesOverAPlotAndItsNumberGetsTheMessage) {
+  const auto table = [](const std::string &first) {
+    return Table("member_no\tEmail\tfirst_name\tlast_name\tplot\tfee\n101\t" + first +
+                 "\tA-01\t1045.50\n102\tluc@x.example\tLuc\tBlanc\tA-02\t45.50\n"
+                 "103\teva@x.example\tEva\tKern\tB 12\t45.50\n");
+  };
+  const TFetchedTable before = table("ana@x.example\tAna\tLópez");
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith({.List = before.People, .Refresh = before.Infos}), 3);
+  campaign.Reached.RazSent(List(), true);
+  for (int time = 0; time < 2; ++time) {
+    recipients.Refresh({table("olga@x.example\tOlga\tNieto")});
+    EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("", "1", "1"));
+  }
+}
+
 TEST_F(WhoIsWho, OfSeveralAddressesTheFirstIsUsedWithEachRenewal) {
   TCustomers people = Customers();
   people[2].Address = "marie@x.example; m.stein@y.example";
