@@ -951,6 +951,7 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
     std::vector<TMovedPerson> alike;
     for (const auto &[former, address] : gone.Renumbered)
       if (HasItThere({former, "", address}, reached, renewed)) found.emplace(former, address);
+    for (const auto &[former, address] : gone.Unreached) found.erase({former, address});
     std::map<std::string_view, int> come, went; // how many each of them may be
     for (const auto &[former, address] : found) ++come[former], ++went[address];
     std::set<std::string_view> taken;

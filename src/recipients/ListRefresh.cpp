@@ -52,6 +52,8 @@ public:
         }
         if (person.IsNumbered && person.IsNew)
           for (const auto *known : person.Perhaps) gone.Renumbered.push_back({known->Key, person.Address});
+        if (person.Before != person.Key && reached.HasReceived(person.Before) && !HasIt(person, reached))
+          gone.Unreached.push_back({person.Before, person.Address});
         NoteMoved(person, moved);
       }
       now.Add(key, wasInList, person.Table);
@@ -146,6 +148,8 @@ private:
     if (hasIt) {
       row.SetField(md5_, person.Before);
       reached.Restore(row);
+    } else if (person.Old == None && person.Before == person.Key && reached.HasReceived(person.Key)) {
+      WasForOthers(person, person.Key, row, reached); // it stays so when he moves, too
     } else if (!person.IsNew && std::ranges::all_of(person.Perhaps, [&](const auto *known) {
                  return reached.HasReceived(known->Key) && !WasForOthers(person, known->Key, row, reached);
                })) {

@@ -17,6 +17,7 @@ struct TUnnamedPeople {
   // numbers while some of these have gone from it.
   std::vector<std::string> Alike = {}, Nameless = {};
   std::vector<TMovedPerson> Renumbered = {}; // who may be the one that had his number, under the former key
+  std::vector<TMovedPerson> Unreached = {};  // the message at the former key was for others who had that address
   int Staying = 0;                           // rows at the end of the list whose people no table names, and who stay
 };
 

@@ -243,7 +243,8 @@ std::vector<int> TWhoIsWho::WhoseCopyWas(const TNamed &person, const std::string
     others.push_back(row);
   }
   const auto [first, end] = byKey_.equal_range(person.Key);
-  const bool haveMoved = std::any_of(first, end, [&key](const auto &other) { return other.second->Before == key; });
+  const bool haveMoved =
+      person.Key != key && std::any_of(first, end, [&key](const auto &other) { return other.second->Before == key; });
   return haveMoved || before_.RowsOf(key) <= static_cast<int>(others.size()) ? std::vector<int>() : others;
 }
 

@@ -668,6 +668,30 @@ TEST_F(WhoIsWho, WhoWasDeletedAsACopyGetsTheMessageAtAnAddressOfHisOwn) {
   }
 }
 
+/// The message was for her. She moves first.
+TEST_F(WhoIsWho, WhoWasDeletedAsACopyGetsTheMessageAlsoWhenHeMovesLater) {
+  const auto table = [](const std::string &luis, const std::string &marta) {
+    return Table("member_no\tEmail\tfirst_name\tlast_name\n102\t" + luis + "\tLuis\tGil\n103\t" + marta +
+                 "\tMarta\tRuiz\n104\teva@x.example\tEva\tKern\n");
+  };
+  for (const bool isDeleted : {true, false}) {
+    SCOPED_TRACE(isDeleted);
+    const TFetchedTable before = table("family@x.example", "family@x.example");
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.ReplaceWith({.List = before.People, .Refresh = before.Infos}), 3);
+    List().Get(0).SetFlag(RowFlag::ToDelete, isDeleted);
+    List().Rows().PackToDelete();
+    campaign.Reached.RazSent(List(), true);
+    recipients.Refresh({table("family@x.example", "marta@x.example")});
+    EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("1", "1", "1")) << "nothing goes to an address twice";
+    for (int time = 0; time < 2; ++time) {
+      recipients.Refresh({table("luis@x.example", "marta@x.example")});
+      EXPECT_THAT(Values("Email"), testing::ElementsAre("luis@x.example", "marta@x.example", "eva@x.example"));
+      EXPECT_THAT(Values("Envoyé"), testing::ElementsAre(isDeleted ? "" : "1", "1", "1"));
+    }
+  }
+}
+
 /// The next month's list has no numbers. Somebody may have the same name, so that a person says who is who.
 TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
   const std::string header = "Email;Anrede;Vorname;Name;PLZ;Punkte\n", others = "a@x.example;Frau;Anna;Alt;10115;$\n"
