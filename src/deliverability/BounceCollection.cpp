@@ -129,6 +129,7 @@ struct TMailFinding {
   TMailedPerson Person;
   std::string Key; // of whom the quoted message was sent to
   int64_t ReceivedAt;
+  std::string Sender; // to whom he complains
 };
 using TMailFindings = std::vector<TMailFinding>;
 
@@ -139,14 +140,15 @@ TMailFinding FindingOf(const TReturnedMailResult &mail) {
            mail.ReceivedAt > 0 && date < today ? date : today,
            mail.Cause.empty() ? std::string(TBounceCauses::NoCode) : mail.Cause},
           mail.Message.Recipient,
-          mail.ReceivedAt};
+          mail.ReceivedAt,
+          mail.Sender};
 }
 
 /// Mail providers hide who complained, or give another address for it. The links of the quoted message name the person by a
 /// key, and this workstation knows to whom it has written. Who stays unknown gets nothing more all the same.
 std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBouncesRequest &request) {
   std::map<std::string, std::string, std::less<>> hidden; // addresses by key
-  for (const auto &[person, key, receivedAt] : complaints)
+  for (const auto &[person, key, receivedAt, sender] : complaints)
     if (!key.empty() && lowercaseStringToMd5(person.Address) != key)
       hidden[key] = ""; // what the mail says of him is no proof
   if (!hidden.empty() && !request.ApplicationData.empty())
@@ -156,15 +158,19 @@ std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBo
     });
   std::vector<TMailedPerson> people;
   TUnsettledPeople unknown;
+  std::map<std::string, std::set<std::string>> told; // by whom it concerns: their archives alone name him
   const TRemovals removals(request.BlacklistsFolder + ListName::Abuses);
-  for (const auto &[person, key, receivedAt] : complaints) {
+  for (const auto &[person, key, receivedAt, sender] : complaints) {
     const auto found = hidden.find(key);
     const std::string &address = found == hidden.end() ? person.Address : found->second;
     if (removals.IsFreedSince(address, receivedAt)) continue;
+    const bool namesMessage = !address.empty() && !person.Message.empty(); // then its row does
+    if (!namesMessage && IsEmail(sender)) told[PlaceOfCompany(sender)].insert(address.empty() ? key : address);
     if (!address.empty()) people.push_back({address, person.Message, person.Date});
     else // as a complaint does, it counts for all campaigns
       for (const std::string &list : ListsOfAddresses(request.BlacklistsFolder)) unknown.push_back({key, list});
   }
+  for (const auto &[place, who] : told) KeepSaidNoTo(request.BlacklistsFolder, place, who);
   if (!unknown.empty())
     ChangeUnsettled(request.BlacklistsFolder, [&](TUnsettledPeople &unsettled) {
       for (const TUnsettledPerson &person : unknown)
@@ -406,7 +412,7 @@ std::vector<TMailedPerson> TakeListed(TExamination &mails, const std::string &fo
 constexpr const char *DeclinedFile = "DeclinedMails.txt"; // of the application data, the latest first
 
 std::string LineOfDeclined(const TUnproven &mail) {
-  const auto &[person, key, receivedAt] = mail.Finding;
+  const auto &[person, key, receivedAt, sender] = mail.Finding;
   const char *kind = mail.IsComplaint ? " complaint " : " bounce ";
   return lowercaseStringToMd5(person.Address + kind + key + " " + std::to_string(receivedAt)) + "\n";
 }

@@ -93,8 +93,11 @@ std::vector<std::string> RecipientsOf(const std::string &campaignFolder) {
 }
 
 /// Who stands on them is in what the archive tells, and nobody here has ever had them.
-void ForgetMissingLists(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask) {
-  const bool areListsThere = FileExists(blacklistsFolder + ListName::DefaultEmails);
+void ForgetMissingLists(TWorkspace &workspace, const std::string &campaignFolder) {
+  const std::string &blacklistsFolder = workspace.Folders.Blacklists,
+                    usual = blacklistsFolder + ListName::DefaultEmails;
+  if (!FileExists(usual)) workspace.Blacklists.Pool.InitPool(); // a new person's first campaign
+  const bool areListsThere = FileExists(usual);                 // else their disk isn't
   if (!areListsThere || !FileExists(campaignFolder + CampaignFile::SentElsewhere)) return;
   TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   std::string missing;
@@ -106,7 +109,7 @@ void ForgetMissingLists(const std::string &campaignFolder, const std::string &bl
     }
   if (missing.empty()) return;
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);
-  ask.Tell(LocFormat("qsArchiveListsMissing", missing));
+  workspace.Ask.Tell(LocFormat("qsArchiveListsMissing", missing));
 }
 
 bool SaysNo(const TRowlists &lists, const std::string &address) {
@@ -320,11 +323,16 @@ static void LeaveOutWhoToldOthers(std::vector<std::string> &people, const TToldT
   std::erase(lists, blacklistsFolder + ListName::DefaultEmails);
   const auto own = Read(blacklistsFolder, lists);
   const TToldPlaces known = PlacesOf(blacklistsFolder, FolderAbove(campaignFolder), SenderOfCampaign(campaignFolder));
+  // An agency's customer whose campaigns are all archived. A company alone may only have got another name.
+  const bool isAgency = std::ranges::any_of(known.OfOthers, IsPlaceOfCompany);
+  const auto isOfOther = [&](const std::string &place) {
+    return known.OfOthers.contains(place) || (isAgency && IsPlaceOfCompany(place) && !known.Own.contains(place));
+  };
   std::erase_if(people, [&](const std::string &address) {
     const std::vector<std::string> places = toldTo(address);
     if (places.empty() || own->IsInBlackList(address)) return false;
     const auto isOwn = [&](const std::string &place) { return known.Own.contains(place); };
-    return AreAllIn(known.OfOthers, places) ||
+    return std::ranges::all_of(places, isOfOther) ||
            (gone == ToldGone::Others && known.AreSeveral && std::ranges::none_of(places, isOwn));
   });
 }
@@ -662,12 +670,14 @@ void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, 
   ask.Tell(error.what(), Picture::Error);
 }
 
-void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask, bool isOwn) {
+void AskAboutBlocked(TWorkspace &workspace, const std::string &campaignFolder, bool isOwn) {
+  const std::string &blacklistsFolder = workspace.Folders.Blacklists;
+  TAsk &ask = workspace.Ask;
   const std::string file = campaignFolder + std::string(BlockedElsewhereFile);
   if (!FileExists(file)) return;
   try {
     const std::string text = ReadFile(file), own = isOwn ? OwnBlockedElsewhere(text) : "";
-    if (!isOwn) ForgetMissingLists(campaignFolder, blacklistsFolder, ask);
+    if (!isOwn) ForgetMissingLists(workspace, campaignFolder);
     const std::vector<std::string> present = RecipientsOf(campaignFolder);
     std::vector<std::string> people = BlockedElsewhere(present, text);
     const auto lists = Read(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));

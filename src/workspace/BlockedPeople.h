@@ -65,5 +65,4 @@ void MindWhoSaidNoBefore(const TSession &session, const std::string &campaignFol
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.
 /// `isOwn`: the archive is as this program wrote it.
-void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask,
-                     bool isOwn = false);
+void AskAboutBlocked(TWorkspace &workspace, const std::string &campaignFolder, bool isOwn = false);

@@ -565,7 +565,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   const bool isOwn = IsKnownArchive(archive, target, w_.Folders.ApplicationData()) == true;
   if (minded) MindListsToo(w_, target, minded->Lists); // first: whom the person blocks gets into them
   else if (!isOwn) MindListsOfSender(w_, target);
-  AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask, isOwn);
+  AskAboutBlocked(w_, target, isOwn);
   if (minded) KeepMinded(target, *minded, w_.Ask);
   TellLeftOutByArchive(w_.Ask, leftOut);
   return target;

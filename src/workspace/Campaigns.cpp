@@ -360,7 +360,7 @@ bool TCampaigns::MayRead(const std::string &folder) const {
   if (!reached) return false;
   KnowCampaign(folder, w_.Folders.ApplicationData());
   MindListsOfSender(w_, folder);
-  AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
+  AskAboutBlocked(w_, folder);
   TellLeftOutByArchive(w_.Ask, *reached);
   return true;
 }
@@ -434,7 +434,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       if (!reached) return false;
       leftOut = std::move(*reached);
       MindListsOfSender(w_, folder);
-      AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
+      AskAboutBlocked(w_, folder);
     }
     if (look->IsForeign) NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
     if ((isGiven || look->AreTextsGiven) &&

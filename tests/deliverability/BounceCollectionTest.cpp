@@ -4,6 +4,7 @@
 #include "deliverability/Collections.h"
 #include "deliverability/EditedList.h"
 #include "deliverability/bounces/MailAddresses.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -597,6 +598,23 @@ TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
   ASSERT_EQ(list.GetCount(), 1);
   EXPECT_EQ(list.Get(0).GetField(ListColumn::Email), "anne@c.example") << "whom the provider hides";
   EXPECT_EQ(list.Get(0).GetField(ListColumn::Source), "¤EML¤K9");
+}
+
+TEST_F(BounceCollection, AComplaintIsKeptWithTheSenderWhomItIsAbout) {
+  const std::string proven = "anne@c.example", unproven = "bert@c.example";
+  ForcePath(disk / "mails/");
+  for (const std::string &person : {proven, unproven})
+    WriteFile(disk / "mails/" + person + ".eml",
+              "From: feedback@c.example\r\nTo: agency@shop.example\r\nSubject: Spring\r\nContent-Type: "
+              "multipart/report; report-type=feedback-report; boundary=b\r\n\r\n--b\r\nContent-Type: "
+              "message/feedback-report\r\n\r\nFeedback-Type: abuse\r\nOriginal-Rcpt-To: " +
+                  person + "\r\n--b\r\nContent-Type: message/rfc822\r\n\r\nFrom: Bakery <news@bakery.example>\r\nTo: " +
+                  person + "\r\nMessage-ID: " + MessageIdFor(proven) + "\r\nHello\r\n--b--\r\n");
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Complaints, 2);
+  const TAskedPeople asked(disk / "lists/");
+  for (const std::string &person : {proven, unproven})
+    EXPECT_THAT(asked.ToldTo(person), ElementsAre(PlaceOfCompany("news@bakery.example"))) << person;
 }
 
 // By hand all mails of the mailbox are read, as often as somebody collects.

@@ -17,6 +17,7 @@
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "reports/SentMessages.h"
+#include "reports/Unsubscribed.h"
 #include "sending/RecipientPass.h"
 #include "sending/UsedServers.h"
 #include "session/Senders.h"
@@ -614,6 +615,51 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfACustomerWhoseCampaignIsGone) {
   MindWhoSaidNoBefore(*workspace);
   EXPECT_THAT(BlockedElsewhere(people, MindedBy(Folder("Gift")).Blocked), testing::ElementsAre(bruno, carl))
       << "who said it to others is written to";
+}
+
+/// Their mails quote no followed message. Here they get nothing of anybody.
+TEST_F(AForeignCampaignSays, WhoHasComplainedAboutItsSenderAndNotAboutOthers) {
+  MakeCampaign();
+  const std::string &lists = workspace->Folders.Blacklists;
+  const std::vector<std::string> people{"anna@customer.example", "bruno@customer.example", "carl@customer.example",
+                                        "dora@customer.example"};
+  ForcePath(Folder("Mueller"));
+  WriteFile(Folder("Mueller") + CampaignFile::Header, "[From]\r\nEmail=post@mueller.example\r\n");
+  std::string list = "Email\n";
+  for (const std::string &address : people) {
+    AddMailedAbuses(lists, {{address, "", "20270102"}}, ListSource::Pop);
+    list += address + "\n";
+  }
+  KeepSaidNoTo(lists, PlaceOfCompany("post@mueller.example"), {people[0]});
+  KeepSaidNoTo(lists, PlaceOfCompany("info@dupre.example"), {people[1]});
+  KeepSaidNoTo(lists, PlaceOfCompany("news@archived.example"), {people[2]}); // and nobody knows of the last one
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@dupre.example"; });
+  workspace->Recipients.ImportText(list);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_THAT(BlockedElsewhere(people, WhoSaysNoTo(Folder("Gift"), lists, true)),
+              testing::ElementsAre(people[1], people[3]));
+  const auto answer = workspace->Blacklists.CreateRowlists(false);
+  for (const std::string &address : people) EXPECT_TRUE(answer.Lists->IsInAbusesList(address)) << address;
+}
+
+TEST_F(AForeignCampaignSays, WhichListsItMindsThatANewComputerNeverHad) {
+  MakeCampaign();
+  const std::string gift = Folder("Gift"), archive = disk / "Downloads/Gift.tvz", anna = "anna@customer.example";
+  TIni settingsOfGift = TIni::FromFile(gift + CampaignFile::Preferences);
+  settingsOfGift.WriteString("Blacklists", "0", "Agency.dbe");
+  settingsOfGift.SaveTo(gift + CampaignFile::Preferences);
+  WriteFile(gift + std::string(BlockedElsewhereFile), BlockedElsewhereText({&anna, 1}));
+  ForcePath(FolderOf(archive));
+  CompressStreams(archive, ArchiveEntriesOf(gift));
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  DelTree(gift);
+  DelTree(workspace->Folders.Blacklists);
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Ok);     // of the list that is missing
+  ask.Answer(Modal::Cancel); // Anna is left out
+  ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), gift);
+  EXPECT_THAT(UnsubscribeRulesOf(gift).Blacklists, testing::Not(testing::Contains("Agency.dbe")));
+  EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("They are no longer ticked")));
 }
 
 /// A person has agreed to write to somebody who has said no to the former customer.

@@ -257,6 +257,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   if (const TComplaint complaint = ReadComplaint(*msg); complaint.Found) {
     result.Complaint = true;
     result.Address = complaint.Address;
+    result.Sender = complaint.Sender;
     result.Message = FindQuotedMessage(*msg, mail);
     result.MessageIds = FindMessageIds(*msg, mail);
     return result;

@@ -29,6 +29,7 @@ struct TReturnedMailResult {
   std::vector<TUnreached> Others;
   std::string Subject;
   TQuotedMessage Message;                // of a bounce or a complaint
+  std::string Sender;                    // of the message that a complaint is about
   std::vector<std::string> MessageIds;   // that it quotes; without a proof among them anybody may have written it
   std::vector<std::string> MessageHosts; // behind each of them, for the company that sent it; empty when it isn't there
   std::vector<std::string> OwnIds;       // the same of the mail itself: it may be a message from here

@@ -78,6 +78,18 @@ std::string FieldOf(std::string_view report, std::string_view name) {
   return "";
 }
 
+std::string SenderOfCopy(TParsedMsg &msg) {
+  for (TBlockPart *part : msg.Mime.Parts) {
+    if (!BlockCompareStr(part->MimeType, "message/rfc822") && !BlockCompareStr(part->MimeType, "text/rfc822-headers"))
+      continue;
+    const TBlock content = part->DecodeContent();
+    const auto copy = std::make_unique<TParsedMsg>(nullptr, ReturnedMail);
+    copy->LoadFromBlock(content, true);
+    return copy->FromBox.Address.Str();
+  }
+  return "";
+}
+
 } // namespace
 
 TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail) {
@@ -110,6 +122,7 @@ TComplaint ReadComplaint(TParsedMsg &msg) {
     if (std::ranges::none_of(Kinds, [&](std::string_view known) { return EqualNoCase(kind, known); })) return {};
     TComplaint complaint{.Found = true, .Address = AddressWithin(FieldOf(content.View(), "Original-Rcpt-To"))};
     if (complaint.Address.empty()) CheckForwardedBounce(msg, complaint.Address, {AddressOfField(msg.ToBlock), "", ""});
+    complaint.Sender = SenderOfCopy(msg);
     return complaint;
   }
   return {};

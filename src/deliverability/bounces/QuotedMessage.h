@@ -21,5 +21,6 @@ std::vector<std::string> FindMessageIds(TParsedMsg &msg, std::string_view mail);
 struct TComplaint {
   bool Found = false;
   std::string Address; // empty when the provider hides it
+  std::string Sender;  // of the quoted message; empty when it isn't there
 };
 TComplaint ReadComplaint(TParsedMsg &msg);
