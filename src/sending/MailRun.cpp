@@ -297,23 +297,30 @@ bool TMailRun::Take(TBatch &batch) {
       PassOver(next.Address);
       continue;
     }
-    const auto waiting = fullDomains_.find(EmailDomain(next.Address));
-    TLetter &letter = (isAwaited ? elsewhere_ : waiting == fullDomains_.end() ? batch : later_).emplace_back();
+    TLetter &letter = (isAwaited ? elsewhere_ : batch).emplace_back();
     letter.Address = next.Address;
     letter.Row = next.Row;
     letter.Fields.assign(next.Recipient.Fields.begin(), next.Recipient.Fields.end());
     letter.Recipient = {letter.Fields, next.Recipient.RowIndex};
     if (isAwaited) continue;
-    if (waiting != fullDomains_.end()) {
-      letter.Reason = waiting->second;
-      if (tried_) tried_->Failed(letter.Address, false); // killed, the next run would begin with them
-      Change([](TMailProgress &progress) { ++progress.Counts.Later; });
+    if (fullDomains_.contains(EmailDomain(letter.Address))) {
+      PutBehind(std::move(letter));
+      batch.pop_back();
       continue;
     }
     Change([&](TMailProgress &progress) { progress.Address = letter.Address; });
     return true;
   }
   return false;
+}
+
+/// Somebody whose provider takes no more for now.
+void TMailRun::PutBehind(TLetter letter) {
+  letter.Reason = fullDomains_.at(EmailDomain(letter.Address));
+  if (tried_) tried_->Failed(letter.Address, false); // killed, the next run would begin with them
+  Change([](TMailProgress &progress) { ++progress.Counts.Later; });
+  later_.push_back(std::move(letter));
+  later_.back().Recipient.Fields = later_.back().Fields;
 }
 
 void TMailRun::TakeMore(TBatch &batch) {
@@ -343,8 +350,16 @@ void TMailRun::Send(TBatch &batch) {
   try {
     client_.send(deliveries, message_);
   } catch (const EFileError &error) { // the message that it is about wasn't completed
-    if (IsFolderBack()) return SendRest(batch, deliveries);
+    if (IsFolderBack()) {
+      TBatch rest = TakeRest(batch, deliveries);
+      return Send(rest);
+    }
     Judge(batch, deliveries, error.what());
+    throw;
+  } catch (const ERefusedInRow &error) {
+    TBatch rest = TakeRest(batch, deliveries);
+    if (HoldBackRefusing()) return SendToOthers(rest);
+    Judge(rest, std::vector<TDelivery>(rest.size(), {.State = DeliveryState::Failed}), error.what());
     throw;
   } catch (const std::exception &error) {
     Judge(batch, deliveries, error.what());
@@ -353,8 +368,8 @@ void TMailRun::Send(TBatch &batch) {
   Judge(batch, deliveries, "");
 }
 
-/// To whom the message didn't get before the folder went.
-void TMailRun::SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries) {
+/// To whom the message didn't get before it was interrupted.
+TMailRun::TBatch TMailRun::TakeRest(TBatch &batch, const std::vector<TDelivery> &deliveries) {
   TBatch rest, done;
   std::vector<TDelivery> verdicts;
   for (size_t i = 0; i < batch.size(); ++i) {
@@ -365,7 +380,27 @@ void TMailRun::SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries)
     if (!isLeft) verdicts.push_back(deliveries[i]);
   }
   Judge(done, verdicts, "");
-  Send(rest);
+  return rest;
+}
+
+/// False when it is everybody's: several providers have refused the message in a row, or there are no others.
+bool TMailRun::HoldBackRefusing() {
+  if (plan_.IsTest || refusing_.size() >= TSPAM::FewFailed) return false;
+  fullDomains_.insert(refusing_.begin(), refusing_.end());
+  return HasOtherDomains("");
+}
+
+void TMailRun::SendToOthers(TBatch &rest) {
+  TBatch others;
+  for (TLetter &letter : rest) {
+    if (fullDomains_.contains(EmailDomain(letter.Address))) {
+      PutBehind(std::move(letter));
+      continue;
+    }
+    others.push_back(std::move(letter));
+    others.back().Recipient.Fields = others.back().Fields;
+  }
+  if (!others.empty()) Send(others);
 }
 
 /// Called before the line that ends a message. What it throws keeps the message back.
@@ -408,6 +443,7 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       if (!std::exchange(hasDelivered_, true)) AddHistory(LocFormat("qsFirstEmailResult", letter.Address));
       ++sincePause_;
       putOff_.erase(EmailDomain(letter.Address));
+      refusing_.clear();
       if (tried_) tried_->Reached(letter.Address);
       Change([](TMailProgress &progress) { ++progress.Counts.Delivered; });
       Log(letter, delivery.State == DeliveryState::Delivered ? "OK" : Loc("qsSmtpUnconfirmed"));
@@ -439,7 +475,10 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       Log(letter, delivery.State == DeliveryState::Failed ? error : Loc("qsBadAddress") + " " + reason);
       AddUnreached(TUnreached::Refused, letter, reason);
       letter.Reason = reason;
-      if (hasDelivered_ && TServerAnswer(reason, AnswerTo::Message).IsAboutAll()) SeeWhetherDomainIsFull(letter);
+      if (plan_.IsTest || delivery.State == DeliveryState::Failed) break;
+      const TServerAnswer answer(reason, AnswerTo::Message);
+      if (!answer.IsAboutOne()) refusing_[EmailDomain(letter.Address)] = reason;
+      if (answer.IsAboutAll()) SeeWhetherDomainIsFull(letter);
     }
   }
 }
@@ -448,15 +487,16 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
 void TMailRun::SeeWhetherDomainIsFull(const TLetter &letter) {
   if (TServerAnswer(letter.Reason, AnswerTo::Recipient).IsAboutOne()) return;
   const std::string domain = EmailDomain(letter.Address);
-  if (++putOff_[domain] != FewOfDomain) return;
-  const auto isOther = [&](const std::string &address) {
-    const std::string other = EmailDomain(address);
-    return other != domain && !fullDomains_.contains(other);
-  };
-  bool hasOthers = false;
+  if (++putOff_[domain] == FewOfDomain && HasOtherDomains(domain)) fullDomains_[domain] = letter.Reason;
+}
+
+/// Than this one and those whose people wait.
+bool TMailRun::HasOtherDomains(const std::string &domain) {
   TRecipientWalk all(people_, plan_.Tests, plan_.IsTest, plan_.Lists);
-  for (TNextDest next; !hasOthers && all.GetNextDest(next);) hasOthers = isOther(next.Address);
-  if (hasOthers) fullDomains_[domain] = letter.Reason;
+  for (TNextDest next; all.GetNextDest(next);)
+    if (const std::string other = EmailDomain(next.Address); other != domain && !fullDomains_.contains(other))
+      return true;
+  return false;
 }
 
 /// Somebody whose mailbox is full, greylisting, or "quota exceeded" for everybody: only another try tells.
@@ -486,8 +526,10 @@ void TMailRun::SendToRefusedElsewhere() {
 void TMailRun::SendLater() {
   for (int round = 0; round < plan_.LaterRounds && !later_.empty() && !stopped_; ++round) TakeLaterAgain();
   if (hasDelivered_ || stopped_) return;
+  const std::optional<ESpamError> refusal = client_.WhyNobody();
+  const bool isPutOff = !later_.empty() && TServerAnswer(later_.back().Reason, AnswerTo::Recipient).IsLater();
+  if (refusal && !isPutOff) throw *refusal; // by providers whose people wait
   if (!later_.empty()) throw WhyAllArePutOff();
-  if (const auto refusal = client_.WhyNobody()) throw *refusal;
 }
 
 /// Once, after a pause. It ends early when everybody is put off again. False when nobody was reached.

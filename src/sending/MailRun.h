@@ -9,6 +9,9 @@
 // LaterPause apart; who still isn't reached stays unsent. When MostPutOff people are put off one after the other, they are
 // taken again at once after such a pause: if all of them are put off again the server takes nothing now, and the run ends.
 //
+// A provider that refuses the message, or takes no more, holds up nobody else: its people come behind the others. The run
+// ends when several providers refuse it in a row, or the only one.
+//
 // A server that goes away during a run may come back within Patience.
 //
 // The same campaign may be open in another program, on a shared folder: one of them sends at a time, and each begins with
@@ -122,7 +125,9 @@ private:
   bool Take(TBatch &batch);
   void TakeMore(TBatch &batch);
   void Send(TBatch &batch);
-  void SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
+  TBatch TakeRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
+  bool HoldBackRefusing();
+  void SendToOthers(TBatch &rest);
   bool IsFolderBack();
   void LookAtOthers();
   void KeepPlace();
@@ -136,6 +141,8 @@ private:
   void TakeLater(TBatch &batch);
   void SeeWhetherAllArePutOff();
   void SeeWhetherDomainIsFull(const TLetter &letter);
+  bool HasOtherDomains(const std::string &domain);
+  void PutBehind(TLetter letter);
   ESpamError WhyAllArePutOff() const;
   void WriteDown(const std::vector<TDelivery> &deliveries);
   void Conclude(TSPAM::Verdict verdict);
@@ -169,6 +176,7 @@ private:
   TBatch later_;
   std::map<std::string, int> putOff_;              // people in a row, by domains, for what wasn't their own reason
   std::map<std::string, std::string> fullDomains_; // whose people come later, and why
+  std::map<std::string, std::string> refusing_;    // domains since somebody was reached, and why
   bool isChoosy_ = false;                          // the server puts people off, and takes others
   int sincePause_ = 0;
   bool hasDelivered_ = false;

@@ -475,6 +475,51 @@ TEST_F(MailRun, AProviderThatTakesTheMessageForSpamStopsNobodyElse) {
   EXPECT_EQ(std::ranges::count(tried, '\n'), 10) << "after a kill they come last, also whom nobody has tried";
 }
 
+TEST_F(MailRun, ProvidersThatRefuseTheMessageStopNobodyElseWhenTheirPeopleComeFirst) {
+  const auto isStrict = [](const std::string &address) { return address.find("@strict") != std::string::npos; };
+  for (const Kind kind : {Kind::Personal, Kind::Shared})
+    for (const bool isAtOnce : {false, true}) { // before the server has seen the message
+      const std::string reply = kind == Kind::Shared ? "550 5.7.1 no" : "550 5.7.1 message content rejected as spam";
+      StartAnew();
+      TMailPlan plan = Plan(300, kind);
+      for (int i = 0; i < 300; ++i) {
+        const char *domain = i < 120 ? "@strict1.example" : i < 240 ? "@strict2.example" : "@x.example";
+        plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + domain);
+      }
+      TMailServer mails;
+      plan.Smtp.Port = mails.Port();
+      plan.LaterRounds = 0;
+      if (isAtOnce) mails.OnRecipient = [&](const std::string &address) { return isStrict(address) ? reply : ""; };
+      else
+        mails.OnMessage = [&](const TMailServer::TMail &mail) {
+          return std::ranges::any_of(mail.Recipients, isStrict) ? reply : "";
+        };
+      TMailRun run(std::move(plan));
+      EXPECT_EQ(run.Run(), "OK") << reply << isAtOnce;
+      const std::vector<std::string> reached = mails.Reached();
+      EXPECT_THAT(reached, SizeIs(60)) << reply << isAtOnce;
+      EXPECT_THAT(std::set<std::string>(reached.begin(), reached.end()), SizeIs(60));
+      EXPECT_THAT(run.Unreached(), SizeIs(240)) << "each is named";
+    }
+}
+
+TEST_F(MailRun, AMessageThatAllProvidersRefuseStopsTheRunWithItsReason) {
+  for (const int providers : {1, 2, 30}) {
+    StartAnew();
+    TMailPlan plan = Plan(300);
+    for (int i = 0; i < 300; ++i)
+      plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + "@p" + std::to_string(i * providers / 300) +
+                                             ".example");
+    plan.LaterPause = 3600s;
+    int tried = 0;
+    server.OnMessage = [&](const TMailServer::TMail &) { return ++tried, "554 5.7.1 Message rejected as spam"; };
+    TMailRun run(std::move(plan));
+    EXPECT_THAT(run.Run(), HasSubstr("rejected as spam"));
+    EXPECT_EQ(run.Place(), MendAt::Message);
+    EXPECT_LE(tried, 15) << providers;
+  }
+}
+
 TEST_F(MailRun, FewWhoAreRefusedKeepNobodyFromTheMessageWhoWasPutOff) {
   std::atomic<bool> isGreylisted = true;
   server.OnMessage = [&](const TMailServer::TMail &mail) -> std::string {

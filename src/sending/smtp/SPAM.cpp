@@ -795,6 +795,7 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
   LogEvent("---", "Send Error : " + lastError);
   if (keptBackBy) std::rethrow_exception(keptBackBy);
   if (isOver) throw EFinalRefusal(lastError, place);
+  if (refusesAll_ && refusal_->MayBeOfProvider()) throw ERefusedInRow(lastError, place);
   throw ESpamError(lastError, place);
 }
 

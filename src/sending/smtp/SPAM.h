@@ -47,6 +47,12 @@ public:
   using ESpamError::ESpamError;
 };
 
+/// Several people were refused in a row, perhaps only by their provider: those of another may be tried.
+class ERefusedInRow : public ESpamError {
+public:
+  using ESpamError::ESpamError;
+};
+
 enum class DeliveryState : int8_t {
   Refused = -2,    // the server won't take this address, or its message (5xx): final for the session
   Failed = -1,     // the server took nothing, and `send` told why by an exception: the next session may reach it

@@ -145,6 +145,10 @@ int ReplyCode(std::string_view line) {
 TServerAnswer::TServerAnswer(std::string_view reply, AnswerTo step)
     : reply_(reply), step_(step), meaning_(Read(reply_, step)) {}
 
+bool TServerAnswer::MayBeOfProvider() const {
+  return meaning_ == Unclear || meaning_ == Blocked || meaning_ == TooLarge || meaning_ == Content;
+}
+
 bool TServerAnswer::HasNoMailbox() const {
   const TSaid said(reply_);
   const auto passes = [&](std::string_view words) { return said.Has(words); };

@@ -46,6 +46,8 @@ public:
   /// The next person would get the same answer.
   bool IsAboutAll() const { return meaning_ > AnswerMeaning::NotNow; }
   bool IsAboutOne() const { return meaning_ == AnswerMeaning::Mailbox || meaning_ == AnswerMeaning::NotNow; }
+  /// The provider of those who were refused may say so, and others take the same message.
+  bool MayBeOfProvider() const;
   /// There is no such mailbox, or none any more: a mail that came back would say the same.
   bool HasNoMailbox() const;
   /// The extended code, or the first one: "5.1.1", "550".
