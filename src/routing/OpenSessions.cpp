@@ -59,6 +59,8 @@ std::vector<TOpenSession> TOpenSessions::Items() const {
   return sessions;
 }
 
+bool TOpenSessions::Has(const std::string &id) const { return FileExists(PathOf(id)); }
+
 std::vector<std::string> TOpenSessions::AddressesOf(const std::string &id) const {
   std::vector<std::string> lines = ParseTokens(ReadFileIfExists(PathOf(id)).value_or(""), "\r\n");
   if (!lines.empty()) lines.erase(lines.begin());

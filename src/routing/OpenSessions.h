@@ -36,6 +36,7 @@ public:
   /// Throws EFileError.
   void Add(const TOpenSession &session, const std::vector<std::string> &addresses) const;
   std::vector<TOpenSession> Items() const;
+  bool Has(const std::string &id) const;
   std::vector<std::string> AddressesOf(const std::string &id) const;
   /// The blacklists have got another folder.
   void TakeFrom(const std::string &formerFolder) const;

@@ -363,7 +363,7 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   if (session.State == RoutingState::Sending && IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);
     if (people.AreStopped()) session.Reason = cancelledByUser;
-    else session.MayStop = people.Exist();
+    else session.MayStop = people.Exist() || TOpenSessions(session_.Folders.Blacklists).Has(id);
   }
   if (TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id)) {
     session.SendDate = delayed->SendDate;
@@ -387,6 +387,11 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   }
   Finish(session, doubtful);
   SaveTold(wasDirty);
+}
+
+std::vector<std::string> TRoutingSessions::PeopleOf(const std::string &id) const {
+  const TSessionPeople known(session_.Campaign.Folder, id);
+  return known.Exist() ? known.Read() : TOpenSessions(session_.Folders.Blacklists).AddressesOf(id);
 }
 
 /// They still count as reached.
@@ -675,7 +680,7 @@ void TRoutingSessions::StopRest(const std::string &id) {
     RoutingVerdict verdict = RoutingVerdict::NoAnswer;
     Try([&] {
       const TSessionPeople people(session_.Campaign.Folder, id);
-      const std::vector<std::string> addresses = people.Read();
+      const std::vector<std::string> addresses = PeopleOf(id);
       if (!platform || addresses.empty()) return;
       people.SetStopped(true); // answers come meanwhile
       session_.Ask.RunWithProgress(Loc("qsStopSession"), false,

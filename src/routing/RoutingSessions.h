@@ -82,6 +82,8 @@ public:
   /// Asks the person, then cancels it, or what is left of it once it has begun. It stays so when the platform is restored from
   /// an earlier backup.
   void Cancel(const std::string &id);
+  /// Once everybody was included again only the list that all campaigns share knows them.
+  std::vector<std::string> PeopleOf(const std::string &id) const;
   /// How many people the platform couldn't reach, as far as it has told, without those who may have the message another time.
   /// Tests don't count.
   int UnreachedPeople() const;

@@ -71,7 +71,12 @@ void TSessionPeople::Delete() const {
   DeleteFile(stopped_);
 }
 
-void TSessionPeople::SetStopped(bool isStopped) const { isStopped ? WriteFile(stopped_, "") : DeleteFile(stopped_); }
+void TSessionPeople::SetStopped(bool isStopped) const {
+  if (!isStopped) return void(DeleteFile(stopped_));
+  MakeLastFolder(FolderOf(stopped_)); // it goes when everybody is included again
+  WriteFile(stopped_, "");
+}
+
 bool TSessionPeople::AreStopped() const { return FileExists(stopped_); }
 
 void TSessionPeople::Remove(std::span<const std::string> addresses) const {

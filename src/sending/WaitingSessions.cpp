@@ -105,14 +105,10 @@ void TWaitingSessions::LookAtCampaign() {
   }
 }
 
-/// Once everybody was included again only the list that all campaigns share knows them.
 std::unordered_set<std::string> TWaitingSessions::PeopleOf(const std::string &id) const {
   std::unordered_set<std::string> people;
   if (!IsRoutingId(id)) return people;
-  const TSessionPeople known(session_.Campaign.Folder, id);
-  for (const std::string &address :
-       known.Exist() ? known.Read() : TOpenSessions(session_.Folders.Blacklists).AddressesOf(id))
-    people.insert(LowerText(address));
+  for (const std::string &address : routing_.PeopleOf(id)) people.insert(LowerText(address));
   return people;
 }
 

@@ -172,6 +172,23 @@ TEST_F(RoutingSessions, ThatHaveBegunAreStoppedForWhoeverIsLeft) {
             "Sending has ended. " + LocFormat("qsStoppedResult", 2));
 }
 
+TEST_F(RoutingSessions, ThatHaveBegunAreStoppedAlsoWhenEverybodyWasIncludedAgain) {
+  Open("1-5");
+  Reach({1}); // by the next send
+  const TOpenSessions open(session.Folders.Blacklists);
+  open.Add({.Id = "1-5", .Start = 1}, {"a@x.example", "b@x.example"});
+  answer = "[1-5]\r\nstate=1\r\npercent=50\r\n";
+  Ask();
+  EXPECT_TRUE(SessionText(*sessions.Find("1-5"), TIni(), false).MayCancel);
+  platform->OnLeaveOut = RoutingVerdict::Begun;
+  answer = "[1-5]\r\nstate=1\r\npercent=100\r\nleftout=b@x.example\r\nfinished=true\r\n";
+  session.Person.Answer(Modal::Yes);
+  sessions.Cancel("1-5");
+  EXPECT_EQ(platform->Calls().back(), "leave out of 1-5: a@x.example b@x.example");
+  EXPECT_TRUE(WaitUntil([&] { return sessions.Find("1-5")->IsCutShort(); }));
+  EXPECT_THAT(SentFlags(), ElementsAre("", "1", "")) << "nobody is free whom another send has reached";
+}
+
 /// Both look at the session that one of them has stopped, and whoever hears first of its end deletes the mark.
 TEST_F(RoutingSessions, ThatAColleagueHasSeenEndStayStopped) {
   Open("1-5");
