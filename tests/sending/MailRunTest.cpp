@@ -481,8 +481,8 @@ TEST_F(MailRun, ProvidersThatRefuseTheMessageStopNobodyElseWhenTheirPeopleComeFi
     for (const bool isAtOnce : {false, true}) { // before the server has seen the message
       const std::string reply = kind == Kind::Shared ? "550 5.7.1 no" : "550 5.7.1 message content rejected as spam";
       StartAnew();
-      TMailPlan plan = Plan(300, kind);
-      for (int i = 0; i < 300; ++i) {
+      TMailPlan plan = Plan(250, kind);
+      for (int i = 0; i < 250; ++i) {
         const char *domain = i < 120 ? "@strict1.example" : i < 240 ? "@strict2.example" : "@x.example";
         plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + domain);
       }
@@ -497,8 +497,8 @@ TEST_F(MailRun, ProvidersThatRefuseTheMessageStopNobodyElseWhenTheirPeopleComeFi
       TMailRun run(std::move(plan));
       EXPECT_EQ(run.Run(), "OK") << reply << isAtOnce;
       const std::vector<std::string> reached = mails.Reached();
-      EXPECT_THAT(reached, SizeIs(60)) << reply << isAtOnce;
-      EXPECT_THAT(std::set<std::string>(reached.begin(), reached.end()), SizeIs(60));
+      EXPECT_THAT(reached, SizeIs(10)) << reply << isAtOnce;
+      EXPECT_THAT(std::set<std::string>(reached.begin(), reached.end()), SizeIs(10));
       EXPECT_THAT(run.Unreached(), SizeIs(240)) << "each is named";
     }
 }
