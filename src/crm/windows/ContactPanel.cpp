@@ -304,7 +304,9 @@ void TContactPanel::ShowCampaigns() {
         if (std::ranges::find(own, item.Id, &TCrmItem::Id) == own.end())
           campaign_->setItemData(campaign_->count() - 1, Colors().disabledText, Qt::ForegroundRole);
       }
-      campaign_->setCurrentIndex(std::max(campaign_->findData(chosen), 0));
+      const bool isHis = std::ranges::find(own, chosen.toLongLong(), &TCrmItem::Id) != own.end();
+      const QVariant shown = isHis || own.empty() ? chosen : QVariant(static_cast<qlonglong>(own.front().Id));
+      campaign_->setCurrentIndex(std::max(campaign_->findData(shown), 0));
     }
   }
   ShowHits();
