@@ -86,18 +86,26 @@ bool HasFrames(std::string_view html) {
 }
 
 /// A style sheet inside the page, with addresses that hold there. Nothing in it can end the element.
-std::string StyleElement(std::string_view sheet, std::string_view media, const std::string &address) {
+std::string StyleElement(std::string_view sheet, std::string_view media, const std::string &address,
+                         const std::string &pageFolder) {
   const auto path = PathOfReference(address);
   const std::string base = path ? FileUrl(FolderOf(*path)) : address;
   const std::string start = media.empty() ? "<style>" : "<style media=\"" + AddressInHtml(media, true) + "\">";
-  return ChangeAddressesOf(start + Replace(DecodeMixed(sheet), "</", "<\\/") + "</style>",
-                           [&](std::string_view reference, AddressPlace place) {
-                             return std::optional(AddressAt(place, PhysicalUrl(reference, base), true));
-                           });
+  return ChangeAddressesOf(
+      start + Replace(DecodeMixed(sheet), "</", "<\\/") + "</style>",
+      [&](std::string_view reference, AddressPlace place) {
+        std::string there = PhysicalUrl(reference, base);
+        // The page, which looks from its own folder, names a missing one where it belongs.
+        if (path && KindOfReference(there) == ReferenceKind::SitePath && !there.starts_with('/'))
+          there =
+              std::filesystem::path(base + there).lexically_normal().lexically_relative(FileUrl(pageFolder)).string();
+        return std::optional(AddressAt(place, there, true));
+      });
 }
 
 /// Mail programs read no style sheets but those inside the message.
-std::string WithStylesInside(std::string_view html, const TDownload &download, const std::string &filesFrom) {
+std::string WithStylesInside(std::string_view html, const TDownload &download, const std::string &filesFrom,
+                             const std::string &pageFolder) {
   constexpr size_t mostSheets = 50; // a stranger's page may name any number, and one again and again
   size_t room = 10 << 20;           // bytes
   std::set<std::string> known;
@@ -116,7 +124,7 @@ std::string WithStylesInside(std::string_view html, const TDownload &download, c
     // Anything else is the page by which a server says that there is none, or one that nobody else should read.
     if (!sheet || !IsStyleSheetContent(*sheet) || sheet->size() > room) return;
     room -= sheet->size();
-    item.Replace(StyleElement(*sheet, item.StringbyName("media"), address));
+    item.Replace(StyleElement(*sheet, item.StringbyName("media"), address, pageFolder));
   });
 }
 
@@ -303,20 +311,25 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   std::vector<std::string> leftOut, refused;
   std::string source;
   if (path) {
-    source = WithoutLostSizes(WithStylesInside(page.GetSource(), download, from));
+    source = WithoutLostSizes(WithStylesInside(page.GetSource(), download, from, FolderOf(*path)));
     if (filesFrom.empty()) refused = FilesBesideByChance(source, *path);
     const std::optional<bool> takesThem = MayTakeFiles(refused, ask);
     if (!takesThem) return false;
     if (*takesThem) refused.clear();
     source = WithFilesInCampaign(source, content.CampaignFolder, from, refused, leftOut);
   } else {
-    source = WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, ""));
+    source = WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, "", ""));
   }
   content.SetSourceUrl(url);
   content.SetSource(source);
+  std::vector<std::string> missing;
+  for (const std::string &address : content.MissingObjects()) {
+    if (IsExternal(address)) continue;
+    const std::string name = HTTPDecode(address, true);
+    const bool mayCome = !path || IsInside(MakeFilename(name, FolderOf(*path)), from);
+    (mayCome ? missing : leftOut).push_back(name);
+  }
   TellLeftOut(ask, leftOut);
-  std::vector<std::string> missing = content.MissingObjects();
-  std::erase_if(missing, IsExternal);
   if (!missing.empty()) ask.Tell(LocFormat("qsPageLacksFiles", NamesInLine(missing)));
   return true;
 }

@@ -365,3 +365,29 @@ TEST(PageImport, StyleSheetsComeIntoThePage) {
   EXPECT_EQ(content.GetSource(),
             "<meta charset=utf-8><style>p{background:url(" + FileUrl(campaign / "Html/Included/p.png") + ")}</style>");
 }
+
+/// Who follows the advice gets the picture.
+TEST(PageImport, WhatAStyleSheetLacksIsNamedWhereItBelongs) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  TTemporaryFolder disk, campaign;
+  ForcePath(disk / "site/my css");
+  WriteFile(disk / "photo.png", "GIF89a");
+  WriteFile(disk / "site/my css/a.css", "p{background:url(img/fond%20bleu.png)}b{background:url(../../photo.png)}"
+                                        "i{background:url(../../../none.png)}");
+  WriteFile(disk / "site/page.html", "<meta charset=utf-8><link rel=stylesheet href='my%20css/a.css'>");
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.CampaignFolder = campaign.Path();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "site/page.html"), {}, ask));
+  EXPECT_THAT(ask.Asked,
+              ElementsAre(testing::HasSubstr(": photo.png"), testing::HasSubstr(": my css/img/fond bleu.png.")));
+
+  ForcePath(disk / "site/my css/img");
+  WriteFile(disk / "site/my css/img/fond bleu.png", "GIF89a");
+  ask.Asked.clear();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "site/page.html"), {}, ask));
+  EXPECT_THAT(ask.Asked, ElementsAre(testing::HasSubstr(": photo.png")));
+  EXPECT_THAT(FilesBelow(campaign.Path()), ElementsAre(testing::Pair("Html/Included/fond bleu.png", "GIF89a")));
+  EXPECT_THAT(content.GetSource(), testing::HasSubstr(FileUrl(campaign / "Html/Included/fond bleu.png")));
+}
