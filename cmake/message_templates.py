@@ -45,7 +45,7 @@ td {{ word-break: break-word; }}
 <style type="text/css">
 table:not([role]) td, table:not([role]) th {{ word-break: normal; overflow-wrap: break-word; max-width: 520px; }}
 @media only screen and (max-width: 620px) {{
-  table:not([role]) {{ display: block; width: fit-content; max-width: 100%; overflow-x: auto; }}
+  table:not([role]) {{ display: block; width: fit-content !important; max-width: 100% !important; overflow-x: auto; }}
   table:not([role]) td, table:not([role]) th {{ max-width: 200px; }}
   table:not([role]) td:only-child {{ max-width: none; overflow-wrap: anywhere; }}
 }}

@@ -136,7 +136,9 @@ TEST(TableInATemplate, ShortWordsStayWholeOnTelephones) {
   const std::string tables =
       "<table border=1 width='75%'><tr><td>10:30</td>" + days +
       "</tr></table><table border=1><tr><td>10:30</td><td>https://example.com/" + address +
-      "</td><td>All of them go together, with whoever still has some time left</td></tr></table>";
+      "</td><td>All of them go together, with whoever still has some time left</td></tr></table>"
+      "<table id=pasted border=1 width=99 style='width: 100%; max-width: 99px'><tr><td>Nebensaison</td><td>Hauptsaison"
+      "</td></tr></table>";
   TReader reader;
   for (const std::string &page : Templates()) {
     std::string html = ReadFile(page);
@@ -151,7 +153,8 @@ TEST(TableInATemplate, ShortWordsStayWholeOnTelephones) {
       range.selectNodeContents(cell);
       return range.getClientRects().length === 1;
     }).length)");
-    EXPECT_EQ(whole.toInt(), 7) << page;
+    EXPECT_EQ(whole.toInt(), 9) << page;
+    EXPECT_TRUE(reader.Eval("pasted.scrollWidth <= pasted.clientWidth").toBool()) << page << " cuts it";
   }
 }
 
