@@ -53,10 +53,10 @@ TRegExpr::TProgram PatternOrNone(const std::string &pattern) {
 void FrameAsOne(TReference &reference) {
   const auto isRow = [](const TContenu &content) { return IsRow(content.Text); };
   const auto isPoint = [](const TContenu &content) { return IsPoint(content.Text); };
-  const auto row = std::ranges::find_if(reference.Contents, isRow);
-  const bool arePoints = std::ranges::any_of(reference.Contents, isPoint);
-  if (row == reference.Contents.end() && !arePoints) return;
-  const auto [begin, end] = TagsOfPart(arePoints ? "<li>" : std::string_view(row->Text));
+  auto part = std::ranges::find_if(reference.Contents, isPoint);
+  if (part == reference.Contents.end()) part = std::ranges::find_if(reference.Contents, isRow);
+  if (part == reference.Contents.end()) return;
+  const auto [begin, end] = TagsOfPart(part->Text);
   for (TContenu &content : reference.Contents)
     if (!TrimView(content.Text).empty() && !isRow(content) && !isPoint(content))
       content.Text = begin + content.Text + end;

@@ -5,6 +5,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstdint>
+#include <initializer_list>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -170,10 +171,26 @@ static int64_t ColumnsOfFirstRow(std::string_view html) {
   return columns;
 }
 
+/// The attributes by which the first of these elements differs from the text around it.
+static std::string LooksOfFirst(std::initializer_list<std::string_view> names, std::string_view html) {
+  std::string looks;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    if (token.Kind != HtmlTokenKind::OpeningTag || !IsOneOf(token.Name, names)) continue;
+    const std::string_view tag = html.substr(token.From, token.To - token.From);
+    for (const THtmlAttribute &a : HtmlAttributes(tag))
+      if (IsOneOf(a.Name, {"align", "bgcolor", "class", "style", "valign"}))
+        looks.append(" ").append(tag.substr(a.From, a.To - a.From));
+    break;
+  }
+  return looks;
+}
+
 std::pair<std::string, std::string> TagsOfPart(std::string_view part) {
-  if (IsPoint(part)) return {"<li>", "</li>"};
+  if (IsPoint(part)) return {"<li" + LooksOfFirst({"li"}, part) + ">", "</li>"};
   if (!IsRow(part)) return {};
-  return {"<tr><td colspan=\"" + std::to_string(ColumnsOfFirstRow(part)) + "\">", "</td></tr>"};
+  return {"<tr" + LooksOfFirst({"tr"}, part) + "><td colspan=\"" + std::to_string(ColumnsOfFirstRow(part)) + "\"" +
+              LooksOfFirst({"td", "th"}, part) + ">",
+          "</td></tr>"};
 }
 
 std::string WithFrame(std::string html, TextAround around) {

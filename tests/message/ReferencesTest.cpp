@@ -98,6 +98,9 @@ TEST(References, EachVersionOfARowIsARow) {
   const std::pair<std::string, std::string> cases[] = {
       {row, "<tr><td colspan=\"2\">Other</td></tr>"},
       {"<tr><td colspan=2>Soap</td><td>1</td></tr>", "<tr><td colspan=\"3\">Other</td></tr>"},
+      {"<tr bgcolor=red id=a><th rowspan=1 style='font: 13px &quot;Lato&quot;' width=9>Soap</th><td "
+       "style=x>1</td></tr>",
+       "<tr bgcolor=red><td colspan=\"2\" style='font: 13px &quot;Lato&quot;'>Other</td></tr>"},
       {"<tr><td><table><tr><td>Soap</td><td>1</td></tr></table></td></tr>", "<tr><td colspan=\"1\">Other</td></tr>"},
       {point, "<li>Other</li>"},
       {"<p>Soap</p>", "Other"}};
