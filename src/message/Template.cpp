@@ -26,6 +26,7 @@
 #include <algorithm>
 #include <ctime>
 #include <map>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -141,12 +142,26 @@ std::string WithWholeAddresses(std::string text, const TMessageSnapshot &campaig
   return text;
 }
 
+/// Where the mail address ends that stands before this place and that the link repeats; none when it says more.
+static std::optional<size_t> EndOfSameMail(std::string_view before, std::string_view link) {
+  constexpr std::string_view mail = "mailto:", blanks = " \r\n", around = " \t\r\n(<:,;\"";
+  const size_t end = before.find_last_not_of(blanks) + 1;
+  before = before.substr(0, end);
+  const std::string_view word = before.substr(before.find_last_of(around) + 1);
+  return BeginsNoCase(link, mail) && EqualNoCase(word, link.substr(mail.size())) ? std::optional(end) : std::nullopt;
+}
+
 std::string WithPlainLinks(std::string text, const TMessageSnapshot &campaign) {
   constexpr std::string_view begin = "( \"", end = "\" )";
   for (size_t at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
     const size_t from = at + begin.size(), to = text.find('"', from);
     if (to == text.npos || text.compare(to, end.size(), end) != 0) continue;
     std::string address = text.substr(from, to - from);
+    if (const auto same = EndOfSameMail(std::string_view(text).substr(0, at), address)) {
+      text.erase(*same, to + end.size() - *same);
+      at = *same - 1;
+      continue;
+    }
     const bool isWhole = address.size() > 1 && (address[1] == HttpMark || address[1] == HttpsMark);
     const bool isColumn = address.starts_with('{') && address.find('}') == address.size() - 1 &&
                           ColumnNamed(campaign, std::string_view(address).substr(1, address.size() - 2)) >= 0;

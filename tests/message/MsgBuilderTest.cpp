@@ -404,6 +404,9 @@ TEST(MsgBuilder, ATextNamesAddressesAsItsReadersUseThem) {
   for (const auto &[written, read] :
        {std::pair<std::string, std::string>{"Call ( \"tel:+49%2030\" ).", "Call (+49 30)."},
         {"Go ( \"javascript:go()\" ).", "Go ."},
+        {"To Zoe@x.fr ( \"mailto:zoe@x.fr\" ).", "To Zoe@x.fr."},
+        {"To zoe@x.fr ( \"mailto:zoe@x.fr?subject=Hi\" ).", "To zoe@x.fr <mailto:zoe@x.fr?subject=Hi>."},
+        {"To ann.zoe@x.fr ( \"mailto:zoe@x.fr\" ).", "To ann.zoe@x.fr <mailto:zoe@x.fr>."},
         {"Shop ( \"www.a.fr/x\" )", "Shop <www.a.fr/x>"},
         {"Size ( \"L\" )", "Size ( \"L\" )"},
         {"9⁹⁹", "9⁹⁹"}}) {
