@@ -320,7 +320,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   } else {
     source = WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, "", ""));
   }
-  content.SetSourceUrl(url);
+  content.SetSourceUrl(path ? "" : url); // what comes to lie beside a page on the disk later isn't the campaign's
   content.SetSource(source);
   std::vector<std::string> missing;
   for (const std::string &address : content.MissingObjects()) {

@@ -385,6 +385,9 @@ TEST(PageImport, WhatAStyleSheetLacksIsNamedWhereItBelongs) {
 
   ForcePath(disk / "site/my css/img");
   WriteFile(disk / "site/my css/img/fond bleu.png", "GIF89a");
+  const std::string source = content.GetSource();
+  content.SetSource(source);
+  EXPECT_EQ(content.GetSource(), source) << "a file from outside would stop the message";
   ask.Asked.clear();
   ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "site/page.html"), {}, ask));
   EXPECT_THAT(ask.Asked, ElementsAre(testing::HasSubstr(": photo.png")));
