@@ -35,6 +35,7 @@
 #include "shared/Services.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
@@ -188,7 +189,10 @@ std::vector<std::string> BothOf(std::vector<std::string> texts, const std::vecto
 }
 
 std::vector<std::string> PicturesNotThere(const TMessageContent &content) {
-  return BothOf(content.MissingObjects(), {content.LostPictures().begin(), content.LostPictures().end()});
+  std::vector<std::string> missing = content.MissingObjects();
+  for (std::string &address : missing)
+    if (!IsExternal(address)) address = HTTPDecode(address, true);
+  return BothOf(std::move(missing), {content.LostPictures().begin(), content.LostPictures().end()});
 }
 
 std::string FirstOf(std::vector<std::string> texts, size_t most) {

@@ -342,6 +342,8 @@ TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
     EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
     EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%MISSING%"), missing);
   }
+  session.Campaign.Content.SetSource("<img src='my%20cat.png'>");
+  EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%MISSING%"), "my cat.png");
   session.Campaign.Content.SetSource("<img src='" + TMessageContent::AddressOfLost("my \"cat\"") + "'>");
   EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%MISSING%"), "my &quot;cat&quot;");
   session.Campaign.Content.SetSource("<p>Hello</p>");
