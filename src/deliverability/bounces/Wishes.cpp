@@ -161,7 +161,11 @@ const TRegExpr Ending(
     "(^|[ ,])(no|not|[a-z]+n't|never|nothing|none|enough|too (much|many|often)|stop|end|quit|without|less|fewer|why|"
     "peace|(me|us) (off|out|alone|be|go)|kein[a-z]*|nichts?|nie|niemals|genug|reicht|weniger|zu (viele?|oft)|raus|weg|"
     "ruhe|frieden|schluss|warum|wieso|weshalb|pas|plus|rien|jamais|assez|trop|moins|paix|pourquoi|non|nada|nunca|basta|"
-    "demasiad[a-z]+|menos|paz|por qué|sin)([ ,]|$)");
+    "demasiad[a-z]+|menos|paz|por qué|sin|"
+    "off|removed?|cancel(led)?|drop|discontinue|get rid|unsubscribed?|delete|take (me|us)|"
+    "(he)?rausnehmen|austragen|streichen|löschen|abbestellen|entfernen|"
+    "retirer|supprimer|enlever|désabonner|désinscrire|annuler|"
+    "quitar(me|nos)?|borrar(me|nos)?|eliminar(me|nos)?|cancelar|sacar(me|nos)?)([ ,]|$)");
 const TRegExpr Order("(^| )(order|book|reserv|bestell|buchen|command|réserv|pedir|pedido|encarg)"),
     Amount("[0-9]|(^| )(two|three|four|five|six|eight|ten|twelve|zwei|drei|vier|fünf|sechs|acht|zehn|zwölf|"
            "deux|trois|quatre|cinq|six|dix|douze|dos|tres|cuatro|cinco|seis|diez|doce) "),
@@ -326,7 +330,9 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
 bool MayMeanNo(const TReturnedMailResult &mail) {
   constexpr size_t longest = 600;
   const std::string subject = SubjectOf(mail);
-  if (!mail.IsAnswer && !IsAnyOf(subject, {&AnswerSubject, 1})) return false;
+  const bool isAnswer = mail.IsAnswer || IsAnyOf(subject, {&AnswerSubject, 1});
+  const auto has = [&](const TRegExpr &expression) { return IsAnyOf(subject + "\n" + mail.Words, {&expression, 1}); };
+  if (!isAnswer && !(has(OfMessages) && has(Ending))) return false; // some write a new mail about the newsletter
   if (mail.IsByMachine || mail.Words.size() > longest) return false;
   if (IsAnyOf(subject.substr(0, subject.find(':')) + "\n" + mail.Words + " ", {&Away, 1})) return false;
   const std::string said = Replace(OnlyWish(mail), "> ", ""); // right below a quote

@@ -192,6 +192,24 @@ TEST(Wishes, AreShownWhereASignatureOrTheAnsweredMailWouldStand) {
   EXPECT_EQ(WordsToJudge(Answer("Danke, 2 Kerzen." + header)), "Danke, 2 Kerzen.");
 }
 
+TEST(Wishes, InAQuestionOrANewMailAreShown) {
+  for (const char *words : {"Could I please be removed from your list?", "How do I get rid of these emails?",
+                            "Can you drop me from the list?", "Can I cancel this?",
+                            "Können Sie mich bitte herausnehmen?", "Could you please discontinue these emails?"})
+    EXPECT_TRUE(MayMeanNo(Answer(words))) << words;
+  TReturnedMailResult mail = Answer("Please take Adam Underwood off the newsletter list.", "Newsletter");
+  mail.IsAnswer = false;
+  for (const char *words :
+       {"could I please be removed from your newsletter?", "I wish to be removed from your newsletter.",
+        "Please take Adam Underwood off the newsletter list."}) {
+    mail.Words = words;
+    EXPECT_TRUE(MayMeanNo(mail)) << words;
+  }
+  mail.Words = "Our own newsletter is out. See you on Monday";
+  EXPECT_FALSE(MayMeanNo(mail));
+  EXPECT_FALSE(MayMeanNo(Answer("Do you have the red lamp?")));
+}
+
 TEST(Wishes, BehindDashesOrInAPostscriptAreOwnWords) {
   EXPECT_EQ(WordsToJudge(Answer("Thank you!\n-- but please spare me these letters")),
             "Thank you! -- but please spare me these letters");
