@@ -8,6 +8,7 @@
 #include "shared/SheetFormulas.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <map>
 
 namespace {
 
@@ -25,16 +26,21 @@ int ColumnNamed(const std::string &caption, TDataList &list) {
 
 bool HasAddress(const std::string &value) { return IsEmail(CorrectEmailWithNote(value)); }
 
-/// As far as the first lines tell.
-bool HaveAddresses(std::string_view lines, std::ptrdiff_t column) {
+/// In which most of the first lines have one: others may name who has brought somebody. Of two it is the `usual` one; -1 without any.
+std::ptrdiff_t ColumnOfAddresses(std::string_view lines, std::ptrdiff_t usual) {
   constexpr int looked = 100;
+  std::map<std::ptrdiff_t, int> counts;
   for (int i = 0; i < looked && !lines.empty(); ++i) {
     const std::string_view line = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(std::min(line.size() + 1, lines.size()));
     const std::vector<std::string> values = StringToList(line, '\t');
-    if (column < std::ssize(values) && HasAddress(values[static_cast<size_t>(column)])) return true;
+    for (size_t column = 0; column < values.size(); ++column)
+      if (HasAddress(values[column])) ++counts[static_cast<std::ptrdiff_t>(column)];
   }
-  return false;
+  std::ptrdiff_t best = -1;
+  for (const auto &[column, count] : counts)
+    if (best < 0 || count > counts[best] || (count == counts[best] && column == usual)) best = column;
+  return best;
 }
 
 /// Copied in a campaign, though the clipboard doesn't say so any more.
@@ -100,31 +106,30 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
   TPastedRows rows{.Lines = std::move(lines), .Columns = std::move(shown)};
   const std::string first = rows.Lines.substr(0, rows.Lines.find('\n'));
   const std::vector<std::string> values = StringToList(first, '\t');
-  const auto address = values.size() == 1 && !EmailsBesideNote(first).empty()
-                           ? values.begin()
-                           : std::find_if(values.begin(), values.end(), HasAddress);
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  const auto usual = std::find(rows.Columns.begin(), rows.Columns.end(), email) - rows.Columns.begin();
+  const std::ptrdiff_t address =
+      values.size() == 1 && !EmailsBesideNote(first).empty() ? 0 : ColumnOfAddresses(rows.Lines, usual);
   const auto isEmail = [](const std::string &value) { return TDataContents::FromHeader(value) == ContentKind::Email; };
-  if (address == values.end() && first.size() < rows.Lines.size() &&
-      std::any_of(values.begin(), values.end(), isEmail)) {
+  if (std::ranges::none_of(values, HasAddress) && first.size() < rows.Lines.size() &&
+      std::ranges::any_of(values, isEmail)) {
     rows.Columns.clear();
     for (const std::string &caption : values) rows.Columns.push_back(IfNotOwn(ColumnNamed(caption, list), list));
     rows.Lines.erase(0, first.size() + 1);
   } else if (AreWholeRows(values, list)) {
     rows.Columns.clear();
     for (int field = 0; field < list.GetfieldCount(); ++field) rows.Columns.push_back(IfNotOwn(field, list));
-  } else if (const int email = list.GetFieldByContent(ContentKind::Email); address != values.end() && email >= 0) {
-    const auto usual = std::find(rows.Columns.begin(), rows.Columns.end(), email);
-    if (HaveAddresses(rows.Lines, usual - rows.Columns.begin())) return rows;
-    if (const auto before = address - values.begin(); chosen == email && usual - rows.Columns.begin() >= before) {
-      rows.Columns.erase(rows.Columns.begin(),
-                         usual - before); // the addresses meet, and names come before them in both
+  } else if (address >= 0 && email >= 0) {
+    if (address == usual) return rows;
+    if (chosen == email && usual >= address) { // the addresses meet, and names come before them in both
+      rows.Columns.erase(rows.Columns.begin(), rows.Columns.begin() + (usual - address));
       return rows;
     }
     const auto from = std::find(rows.Columns.begin(), rows.Columns.end(), chosen);
     const auto room = std::count_if(from, rows.Columns.end(), [&](int column) { return column != email; });
     if (room + 1 >= std::ssize(values)) rows.Columns.erase(rows.Columns.begin(), from);
     std::erase(rows.Columns, email);
-    const auto place = std::min(address - values.begin(), static_cast<std::ptrdiff_t>(rows.Columns.size()));
+    const auto place = std::min(address, std::ssize(rows.Columns));
     rows.Columns.insert(rows.Columns.begin() + place, email);
   }
   return rows;

@@ -592,6 +592,8 @@ TEST_F(Recipients, PeopleWithoutHeadingsBeginInTheChosenColumn) {
       {"no room there", "7\tHerr\tMax\tm@x.example\n", "Last", "7|Herr|Max||m@x.example"},
       {"the address first", "m@x.example\tMax\tMuster\n", "First", "||Max|Muster|m@x.example"},
       {"beside the addresses", "Max\tMuster\tm@x.example\n", "Email", "||Max|Muster|m@x.example"},
+      {"behind who has brought them", "Paul\tkim@x.example\tp@x.example\nSue\t\tm@x.example\n", "First",
+       "||Sue||m@x.example"},
   };
   for (const auto &[what, text, chosen, row] : cases) {
     Open("No\tTitle\tFirst\tLast\tEmail\r\n");

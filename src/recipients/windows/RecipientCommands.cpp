@@ -269,13 +269,14 @@ void TRecipientCommands::DVDoCut() {
   if (Grid().GetSelectMode() != SelectMode::Column) DVDoDelete();
 }
 
-/// Whether a paste goes from the chosen cell on, and not into new rows. None when the person gives up.
-std::optional<bool> TRecipientCommands::AreForCells(std::string_view text) {
+/// Whether a paste goes from the chosen cell on, and not into new rows. None when the person gives up. `notes`: the same text as it
+/// was pasted where somebody keeps remarks, perhaps.
+std::optional<bool> TRecipientCommands::AreForCells(std::string_view text, std::string_view notes) {
   const PastedKind kind = KindOfPasted(text);
   if (kind == PastedKind::Values) return true;
-  const auto addresses = static_cast<int>(ParseTokens(text, "\r\n").size());
+  const auto addresses = static_cast<int>(ParseTokens(notes.empty() ? text : notes, "\r\n").size());
   const bool areRowsThere = Grid().GetSelectedRow() + addresses <= Grid().GetRowCount();
-  if (kind == PastedKind::People || !areRowsThere ||
+  if ((kind == PastedKind::People && notes.empty()) || !areRowsThere ||
       Grid().GetCurrentRow().IsEmptyField(recipients_.List().GetFieldByContent(ContentKind::Email)))
     return false;
   const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsPasteAddresses", addresses),
@@ -300,6 +301,9 @@ void TRecipientCommands::DVDoPaste() {
       onCell && TrimView(text).find('\n') == text.npos && std::count(text.begin(), text.end(), '@') < 2;
   const TDataList &list = recipients_.List();
   const bool areNamesDivided = !list.GetCount() || list.GetFieldByContent(ContentKind::FirstName) >= 0;
+  const std::string pasted = text;
+  const bool mayBeNotes = onCell && pasted.find('\t') == pasted.npos &&
+                          list.GetFieldContent(col->Field) == ContentKind::None; // "moved from ann@x.example"
   try {
     if (!isValue) text = PeopleOfMail(text, areNamesDivided);
   } catch (const ETovarelle &error) {
@@ -310,10 +314,11 @@ void TRecipientCommands::DVDoPaste() {
     recipients_.ImportText(text);
   } else if (onCell && !areCells) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
-  } else if (const std::optional<bool> intoCells = onCell ? AreForCells(text) : false; !intoCells) {
+  } else if (const std::optional<bool> intoCells = onCell ? AreForCells(text, mayBeNotes ? pasted : "") : false;
+             !intoCells) {
     return;
   } else if (*intoCells) {
-    PasteCells(text);
+    PasteCells(mayBeNotes ? pasted : text);
   } else {
     const int chosen = onCell ? col->Field : -1;
     const TListHistory::TStep step(recipients_.History); // columns come with the rows

@@ -41,7 +41,7 @@ public:
   void DVDoDelete();
   void DVDoCopy();
   void DVDoCut();
-  std::optional<bool> AreForCells(std::string_view text);
+  std::optional<bool> AreForCells(std::string_view text, std::string_view notes);
   void DVDoPaste();
   void Return(TRow (TRecipients::*way)());
   void OpenInOtherProgram();

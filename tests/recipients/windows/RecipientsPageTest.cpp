@@ -194,6 +194,22 @@ TEST_F(RecipientsPage, AnEditedOrPastedAddressIsSentToAgain) {
   EXPECT_THAT(Shown("Envoyé"), ElementsAre("", "", ""));
 }
 
+TEST_F(RecipientsPage, AddressesInPastedNotesAreNobodyUnlessSomebodySaysSo) {
+  Open("Email\tNotes\r\na@x.example\t\r\nb@x.example\t\r\n");
+  for (const bool areNotes : {true, false}) {
+    Grid().SetSelectedRow(0);
+    for (int i = 0; i < Grid().GetColCount(); ++i)
+      if (Grid().GetCol(i)->Field == workspace.Campaign.Recipients.Fields().FindByCaption("Notes"))
+        Grid().SetSelectedCol(*Grid().GetCol(i));
+    Copy("Ann: ann.old@x.example\nBob: bob.old@x.example");
+    ask.Answer(areNotes ? Modal::Yes : Modal::No);
+    QTest::keyClick(&Grid(), Qt::Key_V, Qt::ControlModifier);
+    QCoreApplication::processEvents();
+    EXPECT_THAT(Shown("Notes"), testing::IsSupersetOf({"Ann: ann.old@x.example", "Bob: bob.old@x.example"}));
+    EXPECT_EQ(Shown("Email").size(), areNotes ? 2u : 4u);
+  }
+}
+
 TEST_F(RecipientsPage, AnAddressWithATypoIsUnderlined) {
   Open(People);
   const auto isUnderlined = [this] {
