@@ -5,6 +5,7 @@
 #include "base/Utf8.h"
 #include "data/DataContents.h"
 #include "recipients/Mailboxes.h"
+#include "recipients/PastedLetter.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"

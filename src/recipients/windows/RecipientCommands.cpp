@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/ColumnRules.h"
-#include "recipients/Mailboxes.h"
+#include "recipients/PastedLetter.h"
 #include "recipients/PastedRows.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsGrid.h"
