@@ -354,6 +354,108 @@ TEST_F(TEditorTest, AroundATableOfOnesOwnThereIsRoom) {
   EXPECT_THAT(Edited(), testing::ContainsRegex("</table><div[^>]*>new</div></td>"));
 }
 
+/// The gap between two columns, and what is around a letter, belong to the text beside them.
+TEST_F(TEditorTest, AClickBesideTheTextsOfADesignMeansTheNearestOne) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string page =
+      "<table role=\"presentation\" width=\"100%\"><tr><td align=\"center\" style=\"padding:30px\"><div "
+      "style=\"width:400px\"><table role=\"presentation\" width=\"400\"><tr><td>head</td></tr></table><table "
+      "role=\"presentation\" width=\"400\"><tr><td width=\"180\">one</td><td width=\"40\" style=\"font-size:0\">&nbsp;"
+      "</td><td width=\"180\">two</td></tr></table></div></td></tr></table>";
+  for (const auto &[place, expected] : {std::pair("gap.left + 5, gap.top + 5", "onenew<"),
+                                        {"gap.right - 5, gap.top + 5", ">newtwo"},
+                                        {"10, gap.top + 5", ">newone"},
+                                        {"400, 12", ">newhead"}}) {
+    Show(page);
+    const QVariantList at =
+        Eval(QString("(gap => [%1])(document.querySelector('[width=\"40\"]').getBoundingClientRect())").arg(place))
+            .toList();
+    QTest::mouseClick(editor.focusProxy(), Qt::LeftButton, {}, {at[0].toInt(), at[1].toInt()});
+    Type("new");
+    EXPECT_THAT(Edited(), testing::HasSubstr(expected)) << place;
+  }
+  Show(page);
+  Eval("getSelection().setPosition(document.querySelector('[width=\"40\"]').firstChild, 0)");
+  Type("new");
+  EXPECT_THAT(Edited(), testing::HasSubstr("onenew<")) << "however the caret came there";
+}
+
+/// A key that deletes chooses the table beside the line; only the same key takes it away.
+TEST_F(TEditorTest, ALetterDoesntReplaceTheTableBesideItsLine) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string table = "<table><tr><td>a</td><td>b</td></tr></table>", above = "<p>above", below = "<p>below</p>";
+  const std::string page = above + "</p>" + table + below;
+  const std::function<void()> writes[] = {[&] { Type("x"); }, [&] { editor.SetSelText("x"); },
+                                          [&] { editor.InsertHTML("x"); }};
+  for (const auto &write : writes) {
+    Show(page);
+    GoTo("above", Behind);
+    Press(Qt::Key_Delete);
+    write();
+    EXPECT_EQ(Edited(), above + "x</p>" + table + below);
+  }
+  Show(page);
+  GoTo("below", Before);
+  Press(Qt::Key_Backspace);
+  Type("x");
+  EXPECT_EQ(Edited(), above + "</p>" + table + "<p>xbelow</p>");
+  GoTo("above", Behind);
+  Press(Qt::Key_Delete);
+  Press(Qt::Key_Delete);
+  EXPECT_THAT(Edited(), testing::AllOf(testing::Not(testing::HasSubstr("<table")), testing::HasSubstr("xbelow")));
+  editor.Undo();
+  EXPECT_EQ(Edited(), above + "</p>" + table + "<p>xbelow</p>");
+  Show("<p><br></p>" + table);
+  Eval("getSelection().setPosition(document.querySelector('p'), 0)");
+  Press(Qt::Key_Delete);
+  Type("x");
+  EXPECT_EQ(Edited(), "<table><tr><td>xa</td><td>b</td></tr></table>") << "an empty line goes";
+}
+
+TEST_F(TEditorTest, TheLineBelowAListLooksLikeIt) {
+  editor.SourceOptions.IndentSource = false;
+  Show("<ul style=\"color: red\"><li style=\"font-size: 18px\">one</li></ul>");
+  GoTo("one", Behind);
+  Press(Qt::Key_Return);
+  Press(Qt::Key_Return);
+  Type("new");
+  EXPECT_THAT(Edited(), testing::EndsWith("<div style=\"font-size: 18px; color: rgb(255, 0, 0);\">new</div>"));
+}
+
+TEST_F(TEditorTest, BelowATableInAPointOneGoesOn) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string list = "<ul><li>one<table><tr><td>a</td></tr></table></li></ul>";
+  Show(list);
+  QTest::mouseClick(editor.focusProxy(), Qt::LeftButton, {}, {60, 300});
+  Type("new");
+  EXPECT_THAT(Edited(), testing::ContainsRegex("</table></li></ul><div[^>]*>new</div>"));
+  Show("<ul><li>one</li></ul>");
+  GoTo("one", Behind);
+  editor.InsertTable(1, 1, {}, {});
+  Type("a");
+  Press(Qt::Key_Down);
+  Type("new");
+  EXPECT_THAT(Edited(), testing::ContainsRegex("</table><div[^>]*>new</div></li></ul>"));
+}
+
+TEST_F(TEditorTest, CopiedCellsFillTheChosenOnes) {
+  editor.SourceOptions.IndentSource = false;
+  const auto table = [](const std::string &a, const std::string &b, const std::string &c, const std::string &d) {
+    return "<table><tr><td>" + a + "</td><td>" + b + "</td></tr><tr><td>" + c + "</td><td>" + d + "</td></tr></table>";
+  };
+  const std::string page = table("a", "b", "c", "d");
+  for (const auto &[copied, expected] : {std::pair(table("1", "2", "", "4"), table("1", "2", "&nbsp;", "4")),
+                                         {"<table><tr><td>1</td></tr></table>", table("1", "1", "1", "1")}}) {
+    Show(page);
+    Eval("(c => getSelection().setBaseAndExtent(c[0].firstChild, 0, c[3].firstChild, "
+         "1))(document.querySelectorAll('td'))");
+    editor.InsertFragment(copied, "", false);
+    EXPECT_EQ(Edited(), expected);
+    editor.Undo();
+    EXPECT_EQ(Edited(), page);
+  }
+}
+
 TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {
   Show("<table><tr><td style=\"color:red\"><table><tr><td bgcolor=\"#000080\"><a href=\"https://e.org/\" "
        "style=\"color:white\">Buy</a></td></tr></table></td></tr></table>");

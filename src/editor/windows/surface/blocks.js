@@ -115,7 +115,11 @@
     } else if ([...item.children].some(isBlock)) {
       list.after(...item.childNodes);
       item.remove();
-    } else list.after(rename(item, 'div'));
+    } else {
+      const {fontFamily, fontSize, color} = getComputedStyle(item), looks = {fontFamily, fontSize, color}, line = rename(item, 'div');
+      list.after(line);
+      for (const name in looks) if (getComputedStyle(line)[name] !== looks[name]) line.style[name] = looks[name];
+    }
     if (!list.querySelector('li') && !list.textContent.trim()) list.remove();
   }
 

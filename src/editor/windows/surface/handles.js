@@ -34,7 +34,11 @@
       if (box && y > box.top && y < box.bottom && (x < box.left || x > box.right))
         return editor.rangeAt(x < box.left ? box.left + 1 : box.right - 1, y);
     }
-    return range;
+    const distance = cell => Math.max(cell.getBoundingClientRect().left - x, x - cell.getBoundingClientRect().right);
+    const [column] = editor.columnsBeside(range?.startContainer).sort((a, b) => distance(a) - distance(b));
+    if (!column) return range;
+    const {left, right} = column.getBoundingClientRect();
+    return document.caretRangeFromPoint(Math.min(Math.max(x, left + 1), right - 1), y);
   };
 
   // A dragged picture moves, with the link that is around it alone. The caret shows where to.

@@ -215,7 +215,7 @@
   function endWithText() {
     const s = selection();
     if (!s.rangeCount) return;
-    if (s.isCollapsed) return chooseBlank();
+    if (s.isCollapsed) return editor.leaveGap(), chooseBlank();
     if (isBetweenCells()) return s.collapseToStart();
     const {startContainer, startOffset, endContainer, endOffset, commonAncestorContainer} = s.getRangeAt(0), range = s.getRangeAt(0);
     const walk = document.createTreeWalker(commonAncestorContainer, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
@@ -298,7 +298,7 @@
   const tableAtEnd = holder => {
     let last = holder.lastChild;
     while (last && (last.nodeType === 8 || (last.nodeType === 3 && !last.data.trim()))) last = last.previousSibling;
-    return last?.localName === 'table' ? last : last?.localName === 'div' ? tableAtEnd(last) : null;
+    return last?.localName === 'table' ? last : /^(div|ul|ol|li)$/.test(last?.localName) ? tableAtEnd(last) : null;
   };
   // The same above one of people's own that comes first. Beside such a table its upper half means above.
   const tableAtStart = holder => {
@@ -306,7 +306,7 @@
     return first?.localName === 'table' ? editor.isLayout(first) ? null : first : first?.localName === 'div' ? tableAtStart(first) : null;
   };
   document.addEventListener('click', event => {
-    const holder = event.target.closest('td,th,div,body') || document.body, first = tableAtStart(holder), last = tableAtEnd(holder);
+    const holder = event.target.closest('td,th,li,div,body') || document.body, first = tableAtStart(holder), last = tableAtEnd(holder);
     if (!selection().isCollapsed) return;
     if (event.target.closest('td,th,li') === null && editor.stayInFrame?.()) return;
     const isPast = (table, isBelow) => {
@@ -316,7 +316,19 @@
     };
     if (first && isPast(first, false)) selection().setPosition(holder, 0);
     else if (last && isPast(last, true)) selection().setPosition(holder, holder.childNodes.length);
+    else goIntoDesign(event.clientX, event.clientY);
   });
+  // A click beside columns or the whole letter means the text at that height; above the letter, its first one.
+  function goIntoDesign(x, y) {
+    const here = document.caretRangeFromPoint(x, y), {startContainer: at, startOffset} = editor.rangeAt(x, y) || {};
+    const link = at && (at.closest ? at : at.parentElement).closest('a[href]');
+    if (at && at !== here.startContainer && !(link && isButton(link))) return selection().setPosition(at, startOffset);
+    const {focusNode: holder, focusOffset} = selection();
+    if (holder?.nodeType !== 1 || holder.closest('td,th,body').textContent.trim() !== document.body.textContent.trim()) return;
+    const next = [...holder.childNodes].slice(focusOffset).find(node => node.nodeType === 1);
+    const table = next?.localName === 'table' ? next : next?.querySelector('table');
+    if (table && editor.isLayout(table)) editor.goInside(true);
+  }
   function beginBeside() {
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
     if (!isCollapsed || holder?.nodeType !== 1 || editor.stayInFrame?.()) return;
@@ -327,8 +339,8 @@
   }
   // By keyboard nobody would leave a table that ends the message, or a text in a section of it, for a line below.
   editor.goOnBelow = table => {
-    const holder = table.parentNode.closest('td,th,body'), isAlone = holder.textContent.trim() === table.textContent.trim();
-    if (tableAtEnd(holder) === table && (holder === document.body ? !editor.isPart : !isAlone)) beginLine(table.parentNode, null);
+    const holder = table.parentNode.closest('td,th,li,body'), isAlone = holder.textContent.trim() === table.textContent.trim();
+    if (tableAtEnd(holder) === table && (holder === document.body ? !editor.isPart : holder.localName === 'li' || !isAlone)) beginLine(table.parentNode, null);
   };
   function beginLine(holder, next) {
     // The parser puts the blanks behind "</body>" there, too: the line comes before them.
@@ -360,6 +372,56 @@
     else if (!box) return false;
     else editor.step(() => beginLine(box.parentElement, box.nextSibling));
     return true;
+  }
+
+  // From its last, empty point. The engine would go on in a line without the looks of the list.
+  function leaveList() {
+    const point = editor.around('li');
+    if (!point || !selection().isCollapsed || point.textContent.trim() || point.querySelector('img,hr,input,table,li')) return false;
+    editor.commands.DecreaseIndentation();
+    return true;
+  }
+
+  // A key that deletes beside a table chooses it for the next press. The engine does so too, but a letter would then take the
+  // place of the table instead of going on in the line.
+  let besideTable = null; // {table, node, offset: where the caret was}
+  function tableBeside(isForward) {
+    const {node, offset} = place(), at = node?.nodeType === 1 ? node : node?.parentElement, between = document.createRange();
+    if (!node) return null;
+    between.setStart(node, offset);
+    const rooms = isForward ? 'td,th,body' : 'td,th,li,body', room = at.closest(rooms);
+    const isOnSide = table => table.parentNode.closest(rooms) === room && between.comparePoint(table, 0) === (isForward ? 1 : -1);
+    const table = [...room.querySelectorAll('table')][isForward ? 'find' : 'findLast'](isOnSide);
+    if (!table) return null;
+    isForward ? between.setEndBefore(table) : between.setStartAfter(table), isForward || between.setEnd(node, offset);
+    const lines = [...room.querySelectorAll('br')].filter(line => between.intersectsNode(line));
+    const isLineBetween = lines.length > 1 || lines.some(line => editor.blockOf(line) !== editor.blockOf(at));
+    return /[^ \t\r\n]/.test(between) || isLineBetween || between.cloneContents().querySelector('img,hr,input') ? null : table;
+  }
+  const isTableChosen = () => {
+    const {table, node} = besideTable || {}, range = selection().rangeCount && selection().getRangeAt(0);
+    return !!range && !!table?.isConnected && node.isConnected && range.startContainer === table.parentNode &&
+      range.endOffset === range.startOffset + 1 && table.parentNode.childNodes[range.startOffset] === table;
+  };
+  function chooseTable(isForward) {
+    const table = selection().isCollapsed && tableBeside(isForward), line = table && editor.blockOf(selection().focusNode);
+    if (!table) return false;
+    if (/^(p|div|h[1-6])$/.test(line.localName) && !line.textContent.trim() && !line.querySelector('img,hr,input,table')) {
+      if (!isForward) return false;
+      editor.step(() => {
+        line.remove();
+        selection().setPosition(table.querySelector('td,th') || table, 0);
+      });
+    } else if (!isHeld) {
+      besideTable = {table, ...place()};
+      const at = [...table.parentNode.childNodes].indexOf(table);
+      selection().setBaseAndExtent(table.parentNode, at, table.parentNode, at + 1);
+    }
+    return true;
+  }
+  function leaveTable() {
+    if (isTableChosen()) selection().setPosition(besideTable.node, besideTable.offset);
+    besideTable = null;
   }
 
   // Enter would delete a chosen button, link or picture: one goes on behind it.
@@ -470,6 +532,8 @@
     if (event.isComposing || !event.cancelable || /^(format|history)/.test(event.inputType)) return;
     if (/^insert(Paragraph|LineBreak)$/.test(event.inputType) && goOnBehindChosen()) return event.preventDefault();
     const deletes = event.inputType.startsWith('delete');
+    if (!deletes) leaveTable();
+    else if (isHeld && isTableChosen()) return event.preventDefault();
     if (!selection().isCollapsed && editor.removeField() && deletes) return event.preventDefault();
     if (emptyIfAll(!deletes) && deletes) return event.preventDefault();
     if (deletes) {
@@ -479,11 +543,12 @@
         for (let e = selection().getRangeAt(0).commonAncestorContainer; e; e = e.parentElement) around.push(e);
       clears = !selection().isCollapsed;
       if (!clears && !isHeld && isHere(cleared) && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
+      if (/ward$/.test(event.inputType) && chooseTable(/Forward$/.test(event.inputType))) return event.preventDefault();
       return rememberButton(event.inputType === 'deleteByCut');
     }
     if (event.inputType !== 'insertFromDrop') endWithText(), beginBeside();
     const isPoint = event.inputType !== 'insertFromDrop' && editor.beginPoint();
-    if (event.inputType === 'insertParagraph' && (isPoint || leaveButton())) return event.preventDefault();
+    if (event.inputType === 'insertParagraph' && (isPoint || leaveList() || leaveButton())) return event.preventDefault();
     const link = event.inputType === 'insertText' && event.data && (chosenLink() || emptiedButton());
     if (!link) openLine();
     if (event.inputType !== 'insertText' || !event.data) return;
@@ -739,6 +804,7 @@
   // The engine copies the blank beside a link or bold words so: the line could no longer wrap there.
   const withPlainBlanks = html => html.replace(/<span(\s[^>]*)?>(\u00a0|&nbsp;)<\/span>/gi, ' ');
   const into = (html, isPage, isOwn) => editor.step(() => {
+    leaveTable();
     editor.makeRoomAtField();
     if (isPage) html = withPlainBlanks(html);
     emptyIfAll(!isPage) || endWithText();
@@ -811,6 +877,7 @@
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => editor.removeField() || emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
+      if (value) leaveTable();
       if (/^\{[^{}]+\}$/.test(value)) chooseWholeFields(); // a double click chooses a name without its braces
       const isForSome = /^\{ref_[^{}]*\}$/.test(value);
       if (isForSome && editor.replaceParts(value)) return;
@@ -856,6 +923,9 @@
       const inline = 'span,font,a,b,strong,i,em,u,s,sub,sup,code,small,big';
       const before = new Set(document.querySelectorAll('td,th,' + inline)), paper = getComputedStyle(document.body).backgroundColor;
       const hasPaper = [...fragment.content.querySelectorAll('[style]')].some(e => e.style.backgroundColor === paper);
+      const cells = document.createElement('template');
+      cells.innerHTML = forPage(fragment.innerHTML);
+      if (editor.fillCells(cells.content)) return;
       if (fragment.content.querySelector('table')) chooseBox();
       editor.step(() => {
         if (isOwn) editor.bringRules?.(fragment.content, copied?.rules || []);
@@ -872,6 +942,7 @@
       });
     },
     InsertHorizontalLine: () => editor.step(() => {
+      leaveTable();
       keepFont();
       run('insertHorizontalRule');
       const {focusNode: holder, focusOffset} = selection(), line = holder?.childNodes[focusOffset - 1];

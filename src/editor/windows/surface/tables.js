@@ -186,6 +186,17 @@
   // Designs part their columns by narrow ones without letters.
   const isGap = cell => !cell.textContent.trim() && !cell.querySelector('img') && parseFloat(getComputedStyle(cell).fontSize) < 4;
   editor.isGap = isGap;
+  // One goes on in the column beside it. A cell whose picture has gone is no gap.
+  const columnsBeside = node => {
+    const gap = (node?.nodeType === 1 ? node : node?.parentElement)?.closest('td,th');
+    return gap && isGap(gap) && !gap.querySelector('br') ? [...gap.parentNode.cells].filter(cell => !isGap(cell)) : [];
+  };
+  editor.columnsBeside = columnsBeside;
+  editor.leaveGap = () => {
+    const {focusNode: at, isCollapsed} = document.getSelection(), columns = isCollapsed ? columnsBeside(at) : [];
+    const isBefore = cell => cell.compareDocumentPosition(at) & Node.DOCUMENT_POSITION_FOLLOWING;
+    if (columns.length) goToEnd(columns.findLast(isBefore) || columns[0]);
+  };
   function gapBeside(table, c) {
     const cells = grid(table);
     return [c + 1, c - 1].find(x => cells.every(row => row[x] && (row[x] === row[c] || isGap(row[x]))) && cells.some(row => row[x] !== row[c]));
@@ -290,6 +301,22 @@
     deleteUnused(table);
   }
 
+  // Copied cells take the places of as many chosen ones, and one alone of all. They would come as a table into the first.
+  editor.fillCells = copied => {
+    const source = copied.querySelector('table'), {all, rows, columns} = selectedArea();
+    if (!source || all.length < 2 || copied.textContent.trim() !== source.textContent.trim() || isLayout(around('table'))) return false;
+    const from = grid(source), width = Math.max(...from.map(row => row.length)), isOne = from.length === 1 && width === 1;
+    if (source.querySelector('table') || all.length !== rows * columns || (!isOne && (from.length !== rows || width !== columns))) return false;
+    editor.step(() => {
+      all.forEach((cell, i) => {
+        const other = isOne ? from[0][0] : from[Math.floor(i / columns)][i % columns];
+        cell.innerHTML = other?.textContent.trim() || other?.querySelector('img') ? other.innerHTML : '&nbsp;';
+      });
+      goToEnd(all.at(-1));
+    });
+    return true;
+  };
+
   function split(table, {r, c}, cell) {
     const cells = grid(table), [width, height] = [cell.colSpan, cell.rowSpan];
     if (width === 1 && height === 1) { // the other cells of the column grow
@@ -314,7 +341,7 @@
     const cell = editor.cell();
     if (event.key !== 'Tab' || event.ctrlKey || event.altKey || !cell || isLayout(cell.closest('table'))) return;
     event.preventDefault();
-    const table = cell.closest('table'), isOwn = other => !isInField(other), next = () => {
+    const table = cell.closest('table'), isOwn = other => !isInField(other) && !isGap(other), next = () => {
       const cells = [...table.rows].flatMap(row => [...row.cells]), at = cells.indexOf(cell);
       return event.shiftKey ? cells.slice(0, at).findLast(isOwn) : cells.slice(at + 1).find(isOwn);
     };
