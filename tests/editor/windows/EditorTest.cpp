@@ -412,6 +412,36 @@ TEST_F(TEditorTest, ALetterDoesntReplaceTheTableBesideItsLine) {
   EXPECT_EQ(Edited(), "<table><tr><td>xa</td><td>b</td></tr></table>") << "an empty line goes";
 }
 
+TEST_F(TEditorTest, WhatStandsBelowATableStaysThereWhenItsLastCellIsDeleted) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string page = "<table><tr><td>a</td><td>b</td></tr></table><p>below</p>";
+  for (const auto &[chosen, left] : {std::pair(0, "<p>below</p>"), {2, "<p>low</p>"}, {5, ""}}) {
+    Show(page + "<p>end</p>");
+    Eval(QString("getSelection().setBaseAndExtent(document.querySelectorAll('td')[1].firstChild, 0, "
+                 "document.querySelector('p').firstChild, %1)")
+             .arg(chosen));
+    Press(Qt::Key_Delete);
+    EXPECT_EQ(Edited(), "<table><tr><td>a</td><td><br></td></tr></table>" + std::string(left) + "<p>end</p>");
+    editor.Undo();
+    EXPECT_EQ(Edited(), page + "<p>end</p>");
+  }
+}
+
+/// The engine would go to the end of the page, where nobody looks.
+TEST_F(TEditorTest, BesideAPictureOneGoesOnThere) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string picture = "<img id=\"a\" width=\"60\" height=\"40\" style=\"display:block\">";
+  for (const auto key : {Qt::Key_Home, Qt::Key_End}) {
+    Show("<table><tr><td style=\"color:red\">the text</td></tr><tr><td>" + picture +
+         "</td></tr><tr><td>foot</td></tr></table>");
+    Eval("editor.pictures.take(document.getElementById('a'))");
+    Press(key);
+    Type("new");
+    const std::string line = "<div[^>]*color: rgb\\(255, 0, 0\\);\">new</div>";
+    EXPECT_THAT(Edited(), testing::ContainsRegex(key == Qt::Key_End ? "block\">" + line : line + "<img"));
+  }
+}
+
 TEST_F(TEditorTest, TheLineBelowAListLooksLikeIt) {
   editor.SourceOptions.IndentSource = false;
   Show("<ul style=\"color: red\"><li style=\"font-size: 18px\">one</li></ul>");

@@ -164,6 +164,23 @@
     return null;
   }
 
+  // From a cell into the text below its table: the engine would bring the rest of that text into the cell.
+  function deleteBelowTable(replaces) {
+    const {startContainer, startOffset, endContainer, endOffset} = selection().getRangeAt(0), below = document.createRange();
+    const cellOf = node => (node.nodeType === 1 ? node : node.parentElement).closest('td,th');
+    let table = cellOf(startContainer)?.closest('table');
+    while (table && cellOf(table)?.closest('table').contains(endContainer) === false) table = cellOf(table).closest('table');
+    if (!table || table.contains(endContainer) || cellOf(table.parentNode) !== cellOf(endContainer)) return;
+    below.setStartAfter(table);
+    below.setEnd(endContainer, endOffset);
+    const line = editor.blockOf(endContainer), isChosen = !!String(below).trim() || !!below.cloneContents().querySelector('img,hr,input');
+    if (!isChosen && replaces) return; // it ends with the text, see endWithText
+    if (isChosen) below.deleteContents();
+    if (isChosen && /^(p|div|h[1-6])$/.test(line.localName) && !line.textContent.trim() && !line.querySelector('img,hr,input')) line.remove();
+    const last = [...table.querySelectorAll('td,th')].at(-1);
+    selection().setBaseAndExtent(startContainer, startOffset, last, last.childNodes.length);
+  }
+
   // An empty page is one: colours, rules and the title of the old message would go on in the next.
   function emptyPage() {
     document.body.replaceChildren();
@@ -186,7 +203,7 @@
       ? range.isPointInRange(n, end ? n.data.trimEnd().length : n.length - n.data.trimStart().length)
       : range.isPointInRange(n.parentNode, [...n.parentNode.childNodes].indexOf(n) + (end ? 1 : 0));
     if (!first || !inside(first, false) || !inside(last, true) || (replaces && seen.length === leaves.length))
-      return editor.removeFirstField(), false;
+      return editor.removeFirstField(), deleteBelowTable(replaces), false;
     emptyPage();
     return true;
   }
@@ -329,19 +346,40 @@
     const table = next?.localName === 'table' ? next : next?.querySelector('table');
     if (table && editor.isLayout(table)) editor.goInside(true);
   }
+  // One that is a line of its own.
+  const pictureAlone = node => {
+    const image = node.localName === 'img' ? node : node.querySelector('img');
+    return image && getComputedStyle(image).display === 'block' ? image : null;
+  };
+  // Beside it the engine would go to the start or the end of the whole page.
+  document.addEventListener('keydown', event => {
+    if (!/^(Home|End)$/.test(event.key) || event.ctrlKey || event.shiftKey || event.altKey || !selection().rangeCount) return;
+    const {startContainer: holder, startOffset} = selection().getRangeAt(0), beside = holder.childNodes;
+    const image = editor.pictures.taken() || [beside[startOffset - 1], beside[startOffset]].find(node => node?.localName === 'img');
+    if (!image || !pictureAlone(image)) return;
+    event.preventDefault();
+    const whole = image.closest('a') || image;
+    selection().setPosition(whole.parentNode, [...whole.parentNode.childNodes].indexOf(whole) + (event.key === 'End' ? 1 : 0));
+  });
   function beginBeside() {
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
     if (!isCollapsed || holder?.nodeType !== 1 || editor.stayInFrame?.()) return;
     const nodes = [...holder.childNodes], first = tableAtStart(holder), last = tableAtEnd(holder);
     const isBehind = table => nodes.slice(0, focusOffset).some(node => node.contains(table));
+    const isPicture = node => node?.nodeType === 1 && !!node.matches('img,a') && !!pictureAlone(node);
     if (first && !isBehind(first)) beginLine(holder, nodes.find(node => node.contains(first)));
     else if (last && isBehind(last)) beginLine(holder, null);
+    else if (!holder.textContent.trim() && [nodes[focusOffset - 1], nodes[focusOffset]].some(isPicture)) beginLine(holder, nodes[focusOffset] || null);
   }
   // By keyboard nobody would leave a table that ends the message, or a text in a section of it, for a line below.
   editor.goOnBelow = table => {
     const holder = table.parentNode.closest('td,th,li,body'), isAlone = holder.textContent.trim() === table.textContent.trim();
     if (tableAtEnd(holder) === table && (holder === document.body ? !editor.isPart : holder.localName === 'li' || !isAlone)) beginLine(table.parentNode, null);
   };
+  // The longest text on that colour: what most of the letter looks like.
+  const mainText = section => textsOf(document.body)
+    .filter(text => isSeen(text) && sectionOf(text.parentElement) === section && !text.parentElement.closest('a,h1,h2,h3'))
+    .reduce((longest, text) => longest && longest.data.trim().length >= text.data.trim().length ? longest : text, null);
   function beginLine(holder, next) {
     // The parser puts the blanks behind "</body>" there, too: the line comes before them.
     if (!next) for (let last = holder.lastChild; last?.nodeType === 3 && !last.data.trim(); last = last.previousSibling) next = last;
@@ -354,7 +392,7 @@
     const isLine = text => isSeen(text) && text.parentElement.closest('table,a,h1,h2,h3') === holder.closest('table');
     const isAbove = text => above.intersectsNode(text);
     const nearby = texts.filter(text => isAbove(text) && isLine(text)).at(-1) || texts.find(isLine) ||
-      (parseFloat(holder.style.fontSize) ? null : texts.filter(isAbove).at(-1));
+      (parseFloat(holder.style.fontSize) ? null : texts.filter(isAbove).at(-1)) || (room === document.body ? null : mainText(section));
     const looks = getComputedStyle(nearby?.parentElement || holder), line = document.createElement('div');
     line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
     line.append(document.createElement('br'));
