@@ -51,7 +51,7 @@ void ForEachShownPart(const TMessageSnapshot &campaign, const std::function<void
   if (campaign.Signature) ForEachShown(campaign.Signature->Html, handle);
 }
 
-/// The words that follow a brace which is never closed: "{Name" of "Hello {Name, how are you".
+/// The words beside a brace without its other one: "{Name" of "Hello {Name, how are you", and "Name}".
 std::vector<std::string> UnfinishedFieldsOf(std::string_view text) {
   std::vector<std::string> fields;
   for (size_t open = text.find('{'); open != std::string_view::npos; open = text.find('{', open + 1)) {
@@ -60,6 +60,13 @@ std::vector<std::string> UnfinishedFieldsOf(std::string_view text) {
     const std::string rest = DecodeEntities(text.substr(open, end - open));
     const std::string word = rest.substr(0, rest.find_first_of(" \t\r\n,.;:!?'\"<>(){=", 1));
     if (word.size() > 1) fields.push_back(word);
+  }
+  size_t from = 0; // behind the brace before
+  for (size_t at = text.find_first_of("{}"); at != text.npos; from = at + 1, at = text.find_first_of("{}", from)) {
+    if (text[at] == '{' || (from && text[from - 1] == '{')) continue;
+    const std::string before = DecodeEntities(text.substr(from, at - from));
+    const std::string word = before.substr(before.find_last_of(" \t\r\n,.;:!?'\"<>()=/-") + 1);
+    if (!word.empty()) fields.push_back(word + "}");
   }
   return fields;
 }

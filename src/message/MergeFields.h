@@ -45,7 +45,7 @@ std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessag
 std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view> &texts, const TReferences &all);
 
 /// What recipients would read as it stands: names between braces that neither the list nor the campaign knows
-/// ("{Nmae}"), and names whose brace is never closed ("{Name"). Texts that only some recipients read count too.
+/// ("{Nmae}"), and names that lack a brace ("{Name", "Name}"). Texts that only some recipients read count too.
 std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign);
 /// The names of the message's references with a content that its rules give to nobody, or with a rule whose column is
 /// gone: somebody would read nothing there, or what is meant for others.

@@ -52,7 +52,12 @@ constexpr size_t MostNames = 200;          // that a question tells: a stranger'
 
 /// Where a person finds "{Town}".
 SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field) {
-  const auto isIn = [&field](const std::string &text) { return DecodeEntities(text).find(field) != std::string::npos; };
+  const auto isIn = [&field](const std::string &written) {
+    const std::string text = DecodeEntities(written);
+    size_t at = text.find(field);
+    while (at != text.npos && at && text[at - 1] == '{') at = text.find(field, at + 1); // "Name}" of a whole "{Name}"
+    return at != text.npos;
+  };
   for (const auto &line : message.HeaderLines)
     if (isIn(line.second)) return SendPlace::Header;
   if (message.HasHtml && isIn(message.Html)) return SendPlace::Html;

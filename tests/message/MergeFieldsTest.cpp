@@ -14,6 +14,18 @@ TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
             (std::vector<std::string>{"{Prénom", "{Nmae}", "{In the text}", "{Outlook}", "{Shop}"}));
 }
 
+/// One press too many beside it takes a field's first brace away.
+TEST(MergeFields, ANameThatHasLostItsFirstBraceIsFound) {
+  TMessageSnapshot campaign;
+  campaign.Columns = {{"Email", ContentKind::Email}, {"Prénom", ContentKind::FirstName}};
+  campaign.HasHtml = true;
+  campaign.HeaderLines = {{"Subject", "Prénom}, news"}};
+  campaign.Text = "{Prénom} {{Prénom}} :-} a } {Email}";
+  campaign.Html = "<style>p {x:y}}</style><p>Dear Pr&eacute;nom}, <b>{Email}</b></p>";
+  EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"Prénom}"}));
+  EXPECT_EQ(LikelyField(campaign, "Prénom}"), "{Prénom}");
+}
+
 TEST(MergeFields, AnyNumberOfCommentsMayStandWithinEachOther) {
   TMessageSnapshot campaign;
   campaign.HasHtml = true;
