@@ -452,6 +452,18 @@ TEST_F(TEditorTest, TheLineBelowAListLooksLikeIt) {
   EXPECT_THAT(Edited(), testing::EndsWith("<div style=\"font-size: 18px; color: rgb(255, 0, 0);\">new</div>"));
 }
 
+/// They come between others of the message.
+TEST_F(TEditorTest, PointsForSomeStayPoints) {
+  editor.SourceOptions.IndentSource = false;
+  editor.AddScript(":/surface/framed.js");
+  Show("<ul><li>one</li></ul>");
+  GoTo("one", Behind);
+  Press(Qt::Key_Return);
+  Press(Qt::Key_Return);
+  Type("two");
+  EXPECT_EQ(Edited(), "<ul><li>one</li><li>two</li></ul>");
+}
+
 TEST_F(TEditorTest, BelowATableInAPointOneGoesOn) {
   editor.SourceOptions.IndentSource = false;
   const std::string list = "<ul><li>one<table><tr><td>a</td></tr></table></li></ul>";

@@ -416,7 +416,7 @@
   function leaveList() {
     const point = editor.around('li');
     if (!point || !selection().isCollapsed || point.textContent.trim() || point.querySelector('img,hr,input,table,li')) return false;
-    editor.commands.DecreaseIndentation();
+    if (point.parentNode.parentNode !== document.body || !editor.stayInFrame?.()) editor.commands.DecreaseIndentation();
     return true;
   }
 
