@@ -487,7 +487,11 @@ TEST_F(TEditorTest, CopiedCellsFillTheChosenOnes) {
   };
   const std::string page = table("a", "b", "c", "d");
   for (const auto &[copied, expected] : {std::pair(table("1", "2", "", "4"), table("1", "2", "&nbsp;", "4")),
-                                         {"<table><tr><td>1</td></tr></table>", table("1", "1", "1", "1")}}) {
+                                         {"<table><tr><td>1</td></tr></table>", table("1", "1", "1", "1")},
+                                         {"<table><tr><td>1</td><td>2</td></tr></table>", table("1", "2", "c", "d")},
+                                         {"<table><tr><td>1</td></tr><tr><td>2</td></tr><tr><td>3</td></tr></table>",
+                                          "<table><tr><td>1</td><td>b</td></tr><tr><td>2</td><td>d</td></tr><tr><td>3</"
+                                          "td><td>&nbsp;</td></tr></table>"}}) {
     Show(page);
     Eval("(c => getSelection().setBaseAndExtent(c[0].firstChild, 0, c[3].firstChild, "
          "1))(document.querySelectorAll('td'))");

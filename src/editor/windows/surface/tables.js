@@ -301,18 +301,22 @@
     deleteUnused(table);
   }
 
-  // Copied cells take the places of as many chosen ones, and one alone of all. They would come as a table into the first.
+  // Copied cells take the places of the chosen ones, below which rows are added for the others; one alone comes into each. They
+  // would come as a table into the first.
   editor.fillCells = copied => {
-    const source = copied.querySelector('table'), {all, rows, columns} = selectedArea();
-    if (!source || all.length < 2 || copied.textContent.trim() !== source.textContent.trim() || isLayout(around('table'))) return false;
+    const source = copied.querySelector('table'), {all, rows, columns} = selectedArea(), table = around('table');
+    if (!source || all.length < 2 || copied.textContent.trim() !== source.textContent.trim() || isLayout(table)) return false;
     const from = grid(source), width = Math.max(...from.map(row => row.length)), isOne = from.length === 1 && width === 1;
-    if (source.querySelector('table') || all.length !== rows * columns || (!isOne && (from.length !== rows || width !== columns))) return false;
+    if (source.querySelector('table') || all.length !== rows * columns || width > columns) return false;
     editor.step(() => {
-      all.forEach((cell, i) => {
-        const other = isOne ? from[0][0] : from[Math.floor(i / columns)][i % columns];
+      const {r, c} = place(grid(table), all[0]), height = isOne ? rows : from.length;
+      for (let more = rows; more < height; ++more) insertRow(table, r + more - 1);
+      const filled = grid(table).slice(r, r + height).map(row => row.slice(c, c + (isOne ? columns : width)));
+      filled.forEach((row, y) => row.forEach((cell, x) => {
+        const other = isOne ? from[0][0] : from[y][x];
         cell.innerHTML = other?.textContent.trim() || other?.querySelector('img') ? other.innerHTML : '&nbsp;';
-      });
-      goToEnd(all.at(-1));
+      }));
+      goToEnd(filled.at(-1).at(-1));
     });
     return true;
   };
