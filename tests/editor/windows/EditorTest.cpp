@@ -410,6 +410,14 @@ TEST_F(TEditorTest, ALetterDoesntReplaceTheTableBesideItsLine) {
   Press(Qt::Key_Delete);
   Type("x");
   EXPECT_EQ(Edited(), "<table><tr><td>xa</td><td>b</td></tr></table>") << "an empty line goes";
+  Show("<p>above</p>" + table);
+  GoTo("above", Before);
+  Eval("for (let i = 0; i < 12; ++i) { document.body.dispatchEvent(new KeyboardEvent('keydown', {key: 'Delete', "
+       "repeat: i > 0, "
+       "bubbles: true})); if (document.body.dispatchEvent(new InputEvent('beforeinput', {inputType: "
+       "'deleteContentForward', "
+       "bubbles: true, cancelable: true}))) document.execCommand('forwardDelete'); }");
+  EXPECT_THAT(Edited(), testing::EndsWith(table)) << "a key that is held stops there";
 }
 
 TEST_F(TEditorTest, WhatStandsBelowATableStaysThereWhenItsLastCellIsDeleted) {

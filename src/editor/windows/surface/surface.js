@@ -444,13 +444,19 @@
   function chooseTable(isForward) {
     const table = selection().isCollapsed && tableBeside(isForward), line = table && editor.blockOf(selection().focusNode);
     if (!table) return false;
+    if (isHeld) return true; // it was meant for the line
     if (/^(p|div|h[1-6])$/.test(line.localName) && !line.textContent.trim() && !line.querySelector('img,hr,input,table')) {
       if (!isForward) return false;
       editor.step(() => {
         line.remove();
-        selection().setPosition(table.querySelector('td,th') || table, 0);
+        const cell = !editor.isLayout(table) && table.querySelector('td,th'), holder = table.parentNode;
+        if (cell) return selection().setPosition(cell, 0);
+        // A button or another part of the design: one goes on in the text above.
+        const isAbove = text => isSeen(text) && text.compareDocumentPosition(table) === Node.DOCUMENT_POSITION_FOLLOWING;
+        const above = textsOf(holder.closest('td,th,body')).filter(isAbove).at(-1);
+        above ? selection().setPosition(above, above.data.trimEnd().length) : selection().setPosition(holder, [...holder.childNodes].indexOf(table));
       });
-    } else if (!isHeld) {
+    } else {
       besideTable = {table, ...place()};
       const at = [...table.parentNode.childNodes].indexOf(table);
       selection().setBaseAndExtent(table.parentNode, at, table.parentNode, at + 1);
@@ -975,7 +981,7 @@
         const isNew = cell => !!cell && !before.has(cell), {focusNode, focusOffset} = selection();
         const last = [...document.querySelectorAll('table')].findLast(table =>
           isNew(table.querySelector('td,th')) && !isNew(table.parentNode.closest('td,th')) && !editor.isLayout(table));
-        if (last) editor.goOnBelow(last);
+        if (last && !fragment.content.querySelector('li table')) editor.goOnBelow(last);
         if (last?.contains(focusNode)) selection().setPosition(focusNode, focusOffset);
       });
     },
