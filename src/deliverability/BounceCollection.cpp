@@ -330,20 +330,24 @@ private:
     const bool needsReader = wish == Wish::None; // he may answer from another address than the one that got it
     const bool hasGuessed = mail.MessageIds.size() > mail.MessageHosts.size();
     const std::vector<std::string> quoted = hasGuessed ? std::vector<std::string>() : mail.MessageIds;
-    const bool mayMeanNo = needsReader && MayMeanNo(mail);
-    if (needsReader && !mayMeanNo && (hasProof || !isShort || quoted.empty())) return;
+    const bool isToBeRead = !needsReader || IsToBeRead(mail);
+    if (!isToBeRead && (hasProof || !isShort || quoted.empty())) return;
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
-    const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
+    const TUnsettledPerson unproven{
+        .Who = mail.Writer, .Claim = TClaim::Perhaps, .Message = message, .Words = words, .IsOrder = IsOrder(mail)};
     if (!hasProof)
       people.Doubtful.push_back({.Person = unproven,
                                  .ReceivedAt = mail.ReceivedAt,
                                  .Quoted = quoted,
                                  .Hosts = mail.MessageHosts,
-                                 .NeedsReader = needsReader && !mayMeanNo,
+                                 .NeedsReader = !isToBeRead,
                                  .Mail = judged_});
     else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
-    else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});
+    else {
+      people.Doubtful.push_back({unproven, mail.ReceivedAt});
+      people.Doubtful.back().Person.Claim = TClaim::Answered;
+    }
     if (needsReader) return;
     // That may be the same person's, whose mail is forwarded, or a colleague's who has left, and may be anybody's.
     constexpr int most = 5;

@@ -466,18 +466,18 @@ TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
   EXPECT_EQ(ReadFile(folder + "Unsubscribed.txt"), before);
 
   std::vector<bool> ticks(305);
-  ticks[4] = ticks[304] = true;
+  ticks[0] = ticks[304] = true;
   ask.AnswerTicks(ticks);
   const auto blocked = lists.CreateRowlists(true).Lists;
   EXPECT_THAT(ask.Asked, testing::SizeIs(2));
   const auto &rows = ask.Ticks.rows;
   ASSERT_EQ(rows.size(), ticks.size()) << "everybody is named, each mail once";
-  EXPECT_THAT(rows[1].remark, HasSubstr("mallory@x.example")) << "the plainest words first";
-  EXPECT_THAT(rows[2].remark, HasSubstr("forged@x.example"));
-  EXPECT_THAT(rows[4].text, HasSubstr("newsletters"));
+  EXPECT_THAT(rows[0].text, HasSubstr("newsletters"));
+  EXPECT_THAT(rows[2].remark, HasSubstr("mallory@x.example")) << "the plainest words first";
+  EXPECT_THAT(rows[3].remark, HasSubstr("forged@x.example"));
   EXPECT_EQ(rows[4].remark, "");
   EXPECT_NE(rows[5].remark, "") << "anybody could have written it";
-  for (size_t i = 0; i < rows.size(); ++i) EXPECT_EQ(rows[i].ticked, i == 0) << rows[i].name;
+  for (size_t i = 0; i < rows.size(); ++i) EXPECT_EQ(rows[i].ticked, i < 2) << rows[i].name;
   EXPECT_TRUE(ask.Ticks.enterLeaves) << "some of the others say no";
   for (const auto &[address, isBlocked] : {std::pair("twice@x.example", true),
                                            {"p399@x.example", true},

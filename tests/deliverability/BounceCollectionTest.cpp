@@ -355,7 +355,7 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
 }
 
 /// Servers on the way give messages other ids.
-TEST_F(BounceCollection, WhoAnswersWithoutAProofIsAskedAboutUnlessItIsNoNo) {
+TEST_F(BounceCollection, WhoAnswersWithoutAProofIsAskedAboutUnlessHeOnlySaysThanks) {
   ForcePath(disk / "mails/");
   for (const auto &[who, words] : {std::pair("eva", "Please no more, thank you."),
                                    {"tim", "Lasst es gut sein, tim@d.example"},
@@ -366,11 +366,16 @@ TEST_F(BounceCollection, WhoAnswersWithoutAProofIsAskedAboutUnlessItIsNoNo) {
                   "In-Reply-To: <0102018@relay.example>\r\n\r\n" + words +
                   "\r\n\r\nOn Sat, 2 Jan 2027 Shop wrote:\r\n> No more winter!\r\n> Unsubscribe\r\n");
   const TBouncesResults results = Run(
-      {.MessageFolder = disk / "mails/", .IsRecipient = [](std::string_view who) { return who == "eva@c.example"; }});
+      {.MessageFolder = disk / "mails/", .IsRecipient = [](std::string_view who) { return who != "tim@c.example"; }});
   EXPECT_THAT(results.Unsubscribed, IsEmpty());
-  EXPECT_THAT(BounceReport(results, false), HasSubstr("perhaps say \"no\": 1."));
+  EXPECT_THAT(BounceReport(results, false), HasSubstr("Replies to read: 2."));
   EXPECT_THAT(Asked(TClaim::Perhaps), UnorderedElementsAre("eva@c.example: Please no more, thank you.",
-                                                           "tim@c.example: Lasst es gut sein, tim@d.example"));
+                                                           "tim@c.example: Lasst es gut sein, tim@d.example",
+                                                           "ida@c.example: 2 tickets for Saturday, please"));
+  const auto lists =
+      ReadRowlists(disk / "lists/", {disk / "lists/" + ListName::DefaultEmails}, {}, Doubtful::Wait).Lists;
+  EXPECT_TRUE(lists->IsInBlackList("tim@c.example"));
+  EXPECT_FALSE(lists->IsInBlackList("ida@c.example")) << "her newsletter doesn't wait for somebody to read her order";
 }
 
 TEST_F(BounceCollection, WhoAsksInAnHtmlMailGetsNothingMore) {

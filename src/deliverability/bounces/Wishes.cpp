@@ -29,6 +29,7 @@ const std::string
               "(get|télécharge[rz]|obtener) outlook .*|outlook für .*)";
 
 const TRegExpr Greeting("^" + greeting + "[,:!.]?$");
+const TRegExpr Closing("^" + closing + "[ ,!.]*$");
 /// A line beside what he wants.
 const TRegExpr Aside("^(" + greeting + "[,:!.]?|(" + thanks + "|" + closing + ")[ ,!.]*|" + program + ")$");
 
@@ -58,9 +59,10 @@ const TRegExpr
 
 std::vector<TRegExpr> WholeSentences(std::span<const std::string> asked) {
   const std::string begin = "^(" + greeting +
-                            "[,:!.]? ?)?((no|no thanks|no thank you|nein|nein danke|non|non merci|no gracias|"
+                            "[,:!.]? ?)?(((no|nein|non),|" // "no quiero darme de baja" is the contrary
+                            "(no thanks|no thank you|nein danke|non merci|no gracias|"
                             "please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
-                            "pouvez-vous|pourriez-vous|por favor),? )*",
+                            "pouvez-vous|pourriez-vous|por favor),?) )*",
                     end = "([ .,!]+(" + thanks + "|" + closing + "))*[ .,!]*$";
   std::vector<TRegExpr> sentences;
   for (const std::string &words : asked) sentences.emplace_back(begin + "(" + words + ")" + end);
@@ -156,7 +158,7 @@ const std::vector<TRegExpr> ShortRefusals = [] {
   return WholeSentences(refusals);
 }();
 
-/// In a question or an order these may mean an end of all.
+/// In an order, or beside the name of a newsletter, these may mean an end of all.
 const TRegExpr Ending(
     "(^|[ ,])(no|not|[a-z]+n't|never|nothing|none|enough|too (much|many|often)|stop|end|quit|without|less|fewer|why|"
     "peace|(me|us) (off|out|alone|be|go)|kein[a-z]*|nichts?|nie|niemals|genug|reicht|weniger|zu (viele?|oft)|raus|weg|"
@@ -180,6 +182,21 @@ const TRegExpr AnswerSubject("^(.*\\] *)?(re|aw|antw|antwort|rép|réf|rv|sv)( ?
 
 const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|lista de correo|bolet(í|i)n");
 
+const TRegExpr
+    OfMails("newsletter|e-?mail|mails?([ ,]|$)|mailing|messages|subscription|nachrichten|verteiler|werbung|courriel|"
+            "lettre|diffusion|abonnement|publicité|correos?|mensajes|bolet(í|i)n|publicidad|suscripción");
+/// He misses them, wants to go on, or wants them another way.
+const TRegExpr Wanted(
+    "(not|n't|never) (stop|remove|unsubscribe|cancel|delete|take|strike|get|receive|got)|(i|we) (no longer|never) "
+    "(get|got|receive)|than |only|but |instead|about|address|english|why|too many|"
+    "nicht [^,]*(abbestell|abmeld|streich|lösch|entfern)|(^| )(bekomme|erhalte|bekam|erhielt|als|nur|sondern|aber|über|"
+    "auf|warum|wieso)([ ,]|$)|adresse|"
+    "(ne|pas) (me |nous |m')?(désabonn|désinscri|retir|supprim|enlev)|reçois|reçu|recevons|seulement|mais "
+    "|sauf|pourquoi|"
+    "no (quiero |deseo )?(me |nos )?(dar|den|borr|elimin|quit|cancel)|recib(o|imos|í)([ "
+    ",]|$)|llega|solo|sólo|sino|pero |"
+    "dirección|por qué");
+
 const TRegExpr NoMoreWords[] = {
     TRegExpr(
         "unsub|opt[- ]out|leave me alone|not interested|(^| )(stop|remove|cease|enough)[ .!]|off this list|too many|"
@@ -198,6 +215,7 @@ const TRegExpr NoMoreWords[] = {
              "(mich|uns|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
              "keine?[nr]? (weitere[nr]? )?(e-?mail|mail|newsletter|nachricht|werbung|post)|"
              "(mails?|newsletter|nachrichten|werbung|post) mehr|"
+             "kündig[a-z]* [^.]*newsletter|bestellen? [^.]*newsletter[^.]* ab([ ,]|$)|"
              "nicht (mehr|länger)|verstorben|"
              "widerruf|widersprech|widerspruch|einwilligung|dsgvo|werbezweck|direktwerbung|"
              "(lösch|entfern)[^.]* meine[rn]? [^.]*daten"),
@@ -287,10 +305,25 @@ std::string OnlyWish(const TReturnedMailResult &mail) {
 
 std::vector<std::string> SentencesOf(const std::string &words) { return ParseTokens(words, ".!?\n"); }
 
-bool IsQuestionOrOrder(const std::string &sentence, bool isQuestion) {
+bool RefusesMails(const std::string &sentence) {
   const auto has = [&](const TRegExpr &expression) { return IsAnyOf(sentence, {&expression, 1}); };
-  return !has(Ending) && !has(OfMessages) && (isQuestion || has(Order) || (has(Amount) && has(Asking)));
+  return IsAnyOf(sentence + " ", NoMoreWords) && has(OfMails) && !has(Wanted);
 }
+
+bool Orders(const std::string &sentence) {
+  const auto has = [&](const TRegExpr &expression) { return IsAnyOf(sentence, {&expression, 1}); };
+  return !has(Ending) && !has(OfMessages) && (has(Order) || (has(Amount) && has(Asking)));
+}
+
+/// "Klein & Co, 12 Long Street", "Eva Kern": below "Best regards".
+bool IsOfSignature(const std::string &line) {
+  constexpr size_t few = 3; // words
+  return !IsAnyOf(line, {&Ending, 1}) &&
+         (line.find_first_of("0123456789@") != line.npos || ParseTokens(line, " ").size() <= few);
+}
+
+/// What he says, without greetings and the like; also right below a quote.
+std::string Message(const TReturnedMailResult &mail) { return Replace(OnlyWish(mail), "> ", ""); }
 
 /// What people also say to other things than newsletters.
 bool RefusesShortly(const std::string &words) {
@@ -327,23 +360,32 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   return AnswersNo(subject + "\n" + mail.Words) ? Wish::Perhaps : Wish::None;
 }
 
-bool MayMeanNo(const TReturnedMailResult &mail) {
-  constexpr size_t longest = 600;
-  const std::string subject = SubjectOf(mail);
-  const bool isAnswer = mail.IsAnswer || IsAnyOf(subject, {&AnswerSubject, 1});
-  const auto has = [&](const TRegExpr &expression) { return IsAnyOf(subject + "\n" + mail.Words, {&expression, 1}); };
-  if (!isAnswer && !(has(OfMessages) && has(Ending))) return false; // some write a new mail about the newsletter
-  if (mail.IsByMachine || mail.Words.size() > longest) return false;
-  if (IsAnyOf(subject.substr(0, subject.find(':')) + "\n" + mail.Words + " ", {&Away, 1})) return false;
-  const std::string said = Replace(OnlyWish(mail), "> ", ""); // right below a quote
-  for (size_t begin = 0, end = 0; begin < said.size(); begin = end + 1) {
-    end = std::min(said.find_first_of(".!?", begin), said.size());
-    const std::string sentence = Trim(said.substr(begin, end - begin));
-    if (!sentence.empty() && !IsThanksAlone(sentence, mail.Writer) &&
-        !IsQuestionOrOrder(sentence, end < said.size() && said[end] == '?'))
-      return true;
+bool IsToBeRead(const TReturnedMailResult &mail) {
+  const std::string subject = SubjectOf(mail), before = subject.substr(0, subject.find(':'));
+  if (mail.IsByMachine || IsAnyOf(before + " ", {&Away, 1})) return false;
+  if (!mail.IsAnswer && !IsAnyOf(subject, {&AnswerSubject, 1})) { // some write a new mail about the newsletter
+    constexpr size_t longest = 600;
+    const std::string all = subject + "\n" + mail.Words + " ";
+    return mail.Words.size() <= longest && IsAnyOf(all, {&OfMessages, 1}) && IsAnyOf(all, {&Ending, 1}) &&
+           !IsAnyOf(all, {&Away, 1});
   }
-  return false;
+  if (mail.Words.empty() && mail.LastWords.empty()) return false;
+  const std::string words = WordsToJudge(mail), said = Message(mail);
+  return words.starts_with(QuoteMark) || SoundsLikeNo(words) || !(said.empty() || IsThanksAlone(said, mail.Writer));
+}
+
+bool IsOrder(const TReturnedMailResult &mail) {
+  const std::string words = WordsToJudge(mail);
+  if (words.starts_with(QuoteMark) || AnswersNo(words)) return false;
+  const std::vector<std::string> lines = StringToList(mail.Words, '\n');
+  const auto closing = std::ranges::find_if(lines, [](const auto &line) { return IsAnyOf(line, {&Closing, 1}); });
+  TReturnedMailResult own = mail;
+  own.Words.clear();
+  for (auto line = lines.begin(); line != lines.end(); ++line)
+    if (line < closing || !IsOfSignature(*line)) own.Words += *line + "\n";
+  return std::ranges::all_of(SentencesOf(Message(own)), [&](const std::string &sentence) {
+    return TrimView(sentence).empty() || IsThanksAlone(sentence, mail.Writer) || Orders(sentence);
+  });
 }
 
 std::string WordsToJudge(const TReturnedMailResult &mail) {
@@ -417,7 +459,7 @@ bool RefusesMessages(const std::string &words) {
   const size_t quote = words.starts_with(QuoteMark) ? 0 : words.find(" " + std::string(QuoteMark));
   const std::string own = words.substr(0, std::min(words.find('('), quote < shortened ? quote : words.npos));
   return std::ranges::any_of(SentencesOf(own), [](const std::string &sentence) {
-    return IsAnyOf(Trim(sentence), Refusals) ||
+    return IsAnyOf(Trim(sentence), Refusals) || RefusesMails(Trim(sentence)) ||
            (IsAnyOf(Trim(sentence), Wishes) && IsAnyOf(sentence, {&OfMessages, 1}));
   });
 }

@@ -8,8 +8,11 @@
 enum class Wish { None, Perhaps, Certain };
 /// Nothing here proves who has written the mail.
 Wish WantsNoMore(const TReturnedMailResult &mail);
-/// A short answer says more than thanks, questions and orders: nobody knows all words for a "no".
-bool MayMeanNo(const TReturnedMailResult &mail);
+/// He has written an answer that says more than thanks, or a new mail that may speak of the newsletter. Nobody knows all words for
+/// a "no", so a person reads each answer.
+bool IsToBeRead(const TReturnedMailResult &mail);
+/// Nothing but thanks and orders: no send has to wait until somebody has read it.
+bool IsOrder(const TReturnedMailResult &mail);
 
 /// For people to judge by, on one line: what he wrote, from its beginning, and the sentences that sound so when they stand too far
 /// behind.

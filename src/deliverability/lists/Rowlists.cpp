@@ -79,7 +79,7 @@ static std::vector<std::string> AddUnsettled(TRowlists &lists, const std::string
     const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::Moved || IsByMail(person.Claim);
     const bool isFree = person.Claim == TClaim::Dismissed || person.Claim == TClaim::Told ||
                         (isDoubtful && doubtful == Doubtful::MayBeWrittenTo) ||
-                        (IsByMail(person.Claim) && isOfAnother && isOfAnother(person.To));
+                        (IsByMail(person.Claim) && (person.IsOrder || (isOfAnother && isOfAnother(person.To))));
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
     else lists.AddEntry(person.Who);

@@ -17,6 +17,7 @@ namespace {
 constexpr const char *fileName = BesideLists::Unsettled, *workstationFile = "hfeml1.dat";
 constexpr std::ptrdiff_t mostDismissed = 100'000; // the latest; reports would count others as unsubscribed
 constexpr size_t keyLength = 22;
+constexpr char orderMark = ',';
 
 std::mutex changing;
 
@@ -57,7 +58,8 @@ TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder) {
                       .Message = fields.size() > 3 ? fields[3] : "",
                       .Words = fields.size() > 4 ? fields[4] : "",
                       .Reader = fields.size() > 5 ? fields[5] : "",
-                      .To = fields.size() > 6 ? fields[6] : ""});
+                      .To = fields.size() > 6 ? fields[6] : "",
+                      .IsOrder = fields.size() > 2 && fields[2].ends_with(orderMark)});
   }
   return people;
 }
@@ -70,9 +72,13 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
   change(people);
   if (people == before) return;
   std::string text;
-  for (const auto &[who, list, claim, message, words, reader, to] : people) {
+  for (const auto &[who, list, claim, message, words, reader, to, isOrder] : people) {
     text += who + "\t" + list;
-    if (claim != TClaim::Certain) ((text += "\t") += static_cast<char>(claim)) += "\t" + message;
+    if (claim != TClaim::Certain) {
+      (text += "\t") += static_cast<char>(claim);
+      if (isOrder) text += orderMark;
+      text += "\t" + message;
+    }
     if (!(words + reader + to).empty()) text += "\t" + words;
     if (!(reader + to).empty()) text += "\t" + reader;
     if (!to.empty()) text += "\t" + to;
@@ -156,6 +162,7 @@ void SettleDoubts(const std::string &blacklistsFolder, const TAnswerAbout &isBlo
         if (*answer || person.Claim != TClaim::Told) person.Words.clear();
         person.Claim = *answer ? TClaim::Certain : TClaim::Dismissed;
         person.Reader.clear();
+        person.IsOrder = false;
       }
     auto dismissed = std::ranges::count(people, TClaim::Dismissed, &TUnsettledPerson::Claim);
     std::erase_if(people, [&](const TUnsettledPerson &person) {

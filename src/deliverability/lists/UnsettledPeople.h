@@ -2,8 +2,8 @@
 // nobody knows here, or a program of their mail server may have clicked for them.
 //
 // "Unsubscribed.txt" of the blacklists folder, a line for each person and blacklist, with tabs between:
-//   address or key, name of the blacklist, a TClaim other than Certain, id of the message by which it was said, his words,
-//   to whom the message went that they answer, an address of the company that they answer
+//   address or key, name of the blacklist, a TClaim other than Certain (with "," behind it for IsOrder), id of the message by
+//   which it was said, his words, to whom the message went that they answer, an address of the company that they answer
 //
 // Who is known by the key alone is blocked all the same, and gets into the blacklist when the address turns up.
 #pragma once
@@ -21,8 +21,8 @@ enum class TClaim : char {
   Doubtful = '?',  // the person at the screen must be asked before anybody is blocked
   Dismissed = '-', // wrong, as he has answered; the same clicks are heard of again with the campaign's results
   Early = '~',     // known in some minutes, when all clicks are there; he is blocked until then
-  Perhaps = '!',   // a mail says so that anybody can have written, or sounds so: as Doubtful, by IsByMail
-  Answered = '+',  // his own answer to a message sounds so: the same
+  Perhaps = '!',   // a mail may say so, and anybody can have written it: as Doubtful, by IsByMail
+  Answered = '+',  // his own answer to a message may say so: the same
   Told = '=',      // an archive says so of somebody who stood in no list here: as Doubtful, once he does
   Moved = '>'      // somebody has typed this address for one who is blocked: as Doubtful
 };
@@ -36,6 +36,7 @@ struct TUnsettledPerson {
   std::string Words = {};  // of a mail
   std::string Reader = {}; // of Perhaps: somebody else, to whom the answered message went
   std::string To = {};     // of a mail: an address of the company that it answers
+  bool IsOrder = false;    // of a mail: says something else, most likely, and no send waits until somebody has read it
   bool operator==(const TUnsettledPerson &) const = default;
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
