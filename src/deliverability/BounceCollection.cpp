@@ -310,6 +310,14 @@ private:
         {{who, "", TClaim::Perhaps, who + " " + std::to_string(mail.ReceivedAt), WordsToJudge(his)}, mail.ReceivedAt});
   }
 
+  bool IsKnown(const std::string &writer) const { return !store_.IsRecipient || store_.IsRecipient(writer); }
+
+  /// Letters and orders of people who never got a message are for nobody else who shares the lists.
+  static bool IsShort(const TReturnedMailResult &mail) {
+    constexpr size_t few = 600; // letters
+    return mail.Words.size() <= few && !IsOrder(mail);
+  }
+
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     const std::string reader = lowercaseStringToMd5(mail.To);
     if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
@@ -319,8 +327,6 @@ private:
       return Leaving[WhomItAnswers(mail, "")].Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     TakeForwardedWish(mail);
     Wish wish = WantsNoMore(mail);
-    constexpr size_t few = 600; // letters
-    const bool isShort = !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few;
     // Who answers a newsletter is worth a glance, however long his company's footer is. Ticket systems call all their mails
     // automatic, also what a person types there.
     if (hasProof && (!mail.IsByMachine || AnswersNo(mail.Words))) wish = std::max(wish, Wish::Perhaps);
@@ -330,8 +336,8 @@ private:
     const bool needsReader = wish == Wish::None; // he may answer from another address than the one that got it
     const bool hasGuessed = mail.MessageIds.size() > mail.MessageHosts.size();
     const std::vector<std::string> quoted = hasGuessed ? std::vector<std::string>() : mail.MessageIds;
-    const bool isToBeRead = !needsReader || IsToBeRead(mail);
-    if (!isToBeRead && (hasProof || !isShort || quoted.empty())) return;
+    const bool isToBeRead = !needsReader || (IsToBeRead(mail) && (IsShort(mail) || IsKnown(mail.Writer)));
+    if (!isToBeRead && (hasProof || mail.IsByMachine || mail.Words.empty() || quoted.empty())) return;
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{

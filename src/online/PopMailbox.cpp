@@ -27,6 +27,8 @@ struct TPopMailbox::TSession {
     transfer.Set(CURLOPT_MAXAGE_CONN, 3600L);
     transfer.OnHeader = [this](std::string_view line) {
       transfer.LongestPause = {};
+      if (!connected && !line.starts_with('+') && !line.starts_with('-')) // a server for IMAP, say
+        throw ETovarelle(LocFormat("qsPopOtherServer", port, host));
       if (reply.empty() && !connected && onConnected) onConnected();
       connected = true;
       if (!reply.starts_with(Refusal)) reply = TrimView(line); // libcurl then says goodbye, which is answered, too

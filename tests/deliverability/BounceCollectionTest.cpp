@@ -185,6 +185,16 @@ TEST_F(BounceCollection, TellsWhatToDoAboutAnAccountThatDoesntOpen) {
     EXPECT_THAT(Run({.Accounts = {{setup, true}}}).Error, HasSubstr(advice));
 }
 
+TEST_F(BounceCollection, NamesThePortOfAnotherKindOfMailbox) {
+  TScriptedServer imap([](TScriptedServer::TConnection &connection, int) {
+    connection.Write("* OK [CAPABILITY IMAP4rev1 LOGIN] ready\r\n");
+    while (!connection.ReadLine().empty()) connection.Write("* BAD what?\r\n");
+  });
+  const TBouncesRequest request{
+      .Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = imap.Port()}}}};
+  EXPECT_THAT(Run(request).Error, HasSubstr("isn't for POP3"));
+}
+
 TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
   ForcePath(disk / "mails/");
   WriteFile(disk / "mails/1.eml", AutoReply);
@@ -360,13 +370,15 @@ TEST_F(BounceCollection, WhoAnswersWithoutAProofIsAskedAboutUnlessHeOnlySaysThan
   for (const auto &[who, words] : {std::pair("eva", "Please no more, thank you."),
                                    {"tim", "Lasst es gut sein, tim@d.example"},
                                    {"ida", "2 tickets for Saturday, please"},
+                                   {"supplier", "I order 2 pallets, please"},
                                    {"jan", "Thank you very much!"}})
     WriteFile(disk / "mails/" + who + ".eml",
               std::string("From: ") + who + "@c.example\r\nTo: news@shop.example\r\nSubject: Re: News\r\n" +
                   "In-Reply-To: <0102018@relay.example>\r\n\r\n" + words +
                   "\r\n\r\nOn Sat, 2 Jan 2027 Shop wrote:\r\n> No more winter!\r\n> Unsubscribe\r\n");
-  const TBouncesResults results = Run(
-      {.MessageFolder = disk / "mails/", .IsRecipient = [](std::string_view who) { return who != "tim@c.example"; }});
+  const TBouncesResults results = Run({.MessageFolder = disk / "mails/", .IsRecipient = [](std::string_view who) {
+                                         return who[0] == 'e' || who[0] == 'i';
+                                       }});
   EXPECT_THAT(results.Unsubscribed, IsEmpty());
   EXPECT_THAT(BounceReport(results, false), HasSubstr("Replies to read: 2."));
   EXPECT_THAT(Asked(TClaim::Perhaps), UnorderedElementsAre("eva@c.example: Please no more, thank you.",

@@ -185,17 +185,18 @@ const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|list
 const TRegExpr
     OfMails("newsletter|e-?mail|mails?([ ,]|$)|mailing|messages|subscription|nachrichten|verteiler|werbung|courriel|"
             "lettre|diffusion|abonnement|publicité|correos?|mensajes|bolet(í|i)n|publicidad|suscripción");
-/// He misses them, wants to go on, or wants them another way.
+/// He misses them, wants to go on, or wants them another way; or the footer of his own company tells how to leave it.
 const TRegExpr Wanted(
     "(not|n't|never) (stop|remove|unsubscribe|cancel|delete|take|strike|get|receive|got)|(i|we) (no longer|never) "
     "(get|got|receive)|than |only|but |instead|about|address|english|why|too many|"
     "nicht [^,]*(abbestell|abmeld|streich|lösch|entfern)|(^| )(bekomme|erhalte|bekam|erhielt|als|nur|sondern|aber|über|"
-    "auf|warum|wieso)([ ,]|$)|adresse|"
+    "auf (deutsch|englisch)|warum|wieso)([ ,]|$)|adresse|"
     "(ne|pas) (me |nous |m')?(désabonn|désinscri|retir|supprim|enlev)|reçois|reçu|recevons|seulement|mais "
     "|sauf|pourquoi|"
     "no (quiero |deseo )?(me |nos )?(dar|den|borr|elimin|quit|cancel)|recib(o|imos|í)([ "
     ",]|$)|llega|solo|sólo|sino|pero |"
-    "dirección|por qué");
+    "dirección|por qué|"
+    "(^| )(if|wenn|falls|sofern|sollten|si) |^(to|zum|um|pour|para) |clic|klick|cliqu|darse de|vous dés|sich ab");
 
 const TRegExpr NoMoreWords[] = {
     TRegExpr(
@@ -209,7 +210,7 @@ const TRegExpr NoMoreWords[] = {
         "(delete|erase|remove) [a-z ]*(my|personal) [a-z ]*data|no longer|never (signed|subscribed|asked)|"
         "passed away|deceased|(do not|don't|never) (write|contact|mail)"),
     TRegExpr("abmeld|abgemeld|abbestell|austragen|ausgetragen|nur (per|mit der) post|verteiler|kein interesse|hör(en "
-             "sie|t|e)? (bitte )?auf|in ruhe|will .*nicht "
+             "sie|t|e)? ([a-z]+ )?auf|in ruhe|will .*nicht "
              "mehr|(mich|uns) (bitte )?(ab|aus)|bitte nicht mehr|"
              "(lösch|entfern|streich|meld)[a-z]* (sie )?(bitte )?(mich|uns|meine)|"
              "(mich|uns|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
@@ -307,7 +308,8 @@ std::vector<std::string> SentencesOf(const std::string &words) { return ParseTok
 
 bool RefusesMails(const std::string &sentence) {
   const auto has = [&](const TRegExpr &expression) { return IsAnyOf(sentence, {&expression, 1}); };
-  return IsAnyOf(sentence + " ", NoMoreWords) && has(OfMails) && !has(Wanted);
+  constexpr size_t longest = 150;
+  return sentence.size() <= longest && IsAnyOf(sentence + " ", NoMoreWords) && has(OfMails) && !has(Wanted);
 }
 
 bool Orders(const std::string &sentence) {

@@ -235,6 +235,8 @@ TEST(Wishes, BehindDashesOrInAPostscriptAreOwnWords) {
 
 TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
   for (const char *words : {"I really do not want any more of these newsletters",
+                            "S'il vous plaît, désabonnez-moi de la newsletter",
+                            "Hören Sie endlich auf mit diesen Mails",
                             "I no longer want to receive your emails.",
                             "I would like to stop receiving your newsletter",
                             "Please stop the newsletter.",
@@ -296,30 +298,38 @@ TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
                             "take me off please",
                             "Not interested. Please delete my address."})
     EXPECT_TRUE(RefusesMessages(words)) << words;
-  for (const char *words : {"Please take us off the list! Tim has a fever.",
-                            "Bitte melden Sie uns ab. Er ist krank.",
-                            "Please don't send the newsletter to my old address, but to this one.",
-                            "Please don't send the parcel before Monday",
-                            "No quiero las velas",
-                            "Stop at the shop?",
-                            "Great, I would like the red lamp. ... No more newsletters? Just reply",
-                            "Why do I get no newsletter any more?",
-                            "I no longer get your newsletter.",
-                            "Ich bekomme Ihren Newsletter nicht mehr!",
-                            "Warum bekomme ich keine Mails mehr?",
-                            "Je ne reçois plus votre newsletter",
-                            "Ya no recibo su boletín",
-                            "Don't stop the newsletter",
-                            "Please don't remove me from your mailing list",
-                            "Please send me no emails in English",
-                            "Ich möchte keine Mails auf Englisch, sondern auf Deutsch",
-                            "Bitte nicht den Newsletter abbestellen",
-                            "I did not get the newsletter",
-                            "Please send the newsletter to my new address, and no more to this one",
-                            "Ne me désabonnez pas de la newsletter",
-                            "No quiero darme de baja del boletín",
-                            "Please don't stop sending me your newsletter",
-                            "No more emails about shoes please, only lamps"})
+  for (const char *words :
+       {"Please take us off the list! Tim has a fever.",
+        "Bitte melden Sie uns ab. Er ist krank.",
+        "Please don't send the newsletter to my old address, but to this one.",
+        "Please don't send the parcel before Monday",
+        "No quiero las velas",
+        "Stop at the shop?",
+        "Great, I would like the red lamp. ... No more newsletters? Just reply",
+        "Why do I get no newsletter any more?",
+        "I no longer get your newsletter.",
+        "Ich bekomme Ihren Newsletter nicht mehr!",
+        "Warum bekomme ich keine Mails mehr?",
+        "Je ne reçois plus votre newsletter",
+        "Ya no recibo su boletín",
+        "Don't stop the newsletter",
+        "Please don't remove me from your mailing list",
+        "Please send me no emails in English",
+        "Ich möchte keine Mails auf Englisch, sondern auf Deutsch",
+        "Bitte nicht den Newsletter abbestellen",
+        "I did not get the newsletter",
+        "Please send the newsletter to my new address, and no more to this one",
+        "Ne me désabonnez pas de la newsletter",
+        "No quiero darme de baja del boletín",
+        "Please don't stop sending me your newsletter",
+        "Gracias, quiero 2 cajas. Si no desea recibir correos, puede darse de baja. Para darse de baja, responda a "
+        "este correo",
+        "2 tickets, please. If you no longer wish to receive emails, let us know. To unsubscribe from our newsletter, "
+        "reply",
+        "Danke! Wenn Sie keine E-Mails mehr wünschen, antworten Sie. Vom Newsletter können Sie sich abmelden",
+        "Oui, deux. Si vous ne souhaitez plus recevoir nos mails, répondez. Vous pouvez vous désinscrire de la "
+        "newsletter",
+        "No more emails about shoes please, only lamps"})
     EXPECT_FALSE(RefusesMessages(words)) << words;
 }
 

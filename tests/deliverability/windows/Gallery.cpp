@@ -71,7 +71,9 @@ void FillWishes(const std::string &folder, int count) {
        .Claim = TClaim::Answered,
        .Words = "Gracias, quiero 2 cajas. Un saludo, Ana Ruiz. En cumplimiento de la LSSI, si no desea recibir "
                 "comunicaciones comerciales de nuestra parte puede darse de baja respondiendo a este correo con el "
-                "asunto BAJA. Antes de imprimir este mensaje, piense en el medio ambiente ..."}};
+                "asunto BAJA. Antes de imprimir este mensaje, piense en el medio ambiente ..."},
+      {.Who = "anna@weinfreunde.example", .Claim = TClaim::Answered, .Words = "Bitte 12 Flaschen vom Roten. Anna Berg"},
+      {.Who = "tom@c.example", .Claim = TClaim::Answered, .Words = "When do you open on Saturday?"}};
   ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
     unsettled.clear();
     for (int i = 0; i < count; ++i) {
@@ -126,7 +128,10 @@ int main(int argc, char **argv) {
       Save(shown, folder + "5-" + menu + ".png");
       shown.close();
     }
-    for (const int count : {1, 6, 300}) {
+    workspace.Recipients.ImportText("Email\neva.kern@firma.example\nu21@kunde.example\nk000@verein0.example\n"
+                                    "jean-francois.delavallee@entreprise-generale.example\npedidos@bodega.example\n"
+                                    "anna@weinfreunde.example\ntom@c.example\n");
+    for (const int count : {3, 8, 300}) {
       FillWishes(workspace.Folders.Blacklists, count);
       windows.ask.AnswerTicks(std::nullopt);
       workspace.Blacklists.SettleDoubts();
