@@ -150,16 +150,17 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
                                          .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
                                          .enterLeaves = claim == TClaim::Told}); // somebody has to read it
   if (!act) return false;
+  const bool isBlocked = act == "qsUnsubscribeDoubtsBlock";
+  if (isBlocked && claim != TClaim::Doubtful) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, people);
   std::map<std::string, std::set<std::string>> clicks; // by the messages that people perhaps clicked in
   ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
     const bool isAsked = person.Claim == claim && people.contains(person.Who) && IsMinded(person);
     if (isAsked && claim == TClaim::Doubtful) clicks[person.Message].insert(person.Who);
-    return isAsked ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
+    return isAsked ? std::optional(isBlocked) : std::nullopt;
   });
-  if (act != "qsUnsubscribeDoubtsBlock") return true;
+  if (!isBlocked) return true;
   for (const auto &[message, readers] : clicks)
     if (!message.empty()) KeepSaidNoTo(folder_, message, readers);
-  if (claim != TClaim::Doubtful) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, people);
   return true;
 }
 
@@ -177,11 +178,11 @@ bool TOpenQuestions::AskAboutEachMoved(const std::set<std::string> &people) {
   std::set<std::string> blocked;
   for (size_t row = 0; row < ticks->size(); ++row)
     if (ticks->at(row)) blocked.insert(question.rows[row].name);
+  if (!blocked.empty()) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, blocked);
   ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
     const bool isAsked = person.Claim == TClaim::Moved && people.contains(person.Who) && IsMinded(person);
     return isAsked ? std::optional(blocked.contains(person.Who)) : std::nullopt;
   });
-  if (!blocked.empty()) BlockFor(session_.Campaign.Content.HeaderInfos.FromMail, blocked);
   return true;
 }
 
@@ -250,17 +251,22 @@ TUnsettledPeople TOpenQuestions::WritersToRead() {
     return !IsByMail(person.Claim) || isOfAnother(person.To); // who waits for an answer there waits here neither
   });
   LeaveOutStrangers(mails);
-  std::map<std::string, std::string> first; // mails of those who may have sent many
-  const auto doubtAbout = [&](const TUnsettledPerson &person) {
+  const auto doubtAbout = [](const TUnsettledPerson &person) {
     const bool isProven = person.Claim == TClaim::Answered;
-    if (!isProven && first.try_emplace(person.Who, person.Message).first->second != person.Message) return 5;
     if (IsWishAlone(person.Words) || SurelyRefuses(person)) return 0;
     return (isProven ? 1 : 3) + !AnswersNo(person.Words);
   };
   std::multimap<int, TUnsettledPerson> byDoubt; // each is judged once: there may be thousands
   for (TUnsettledPerson &person : mails) byDoubt.emplace(doubtAbout(person), std::move(person));
   mails.clear();
-  for (auto &each : byDoubt) mails.push_back(std::move(each.second));
+  TUnsettledPeople others;                  // of those who may have sent many
+  std::map<std::string, std::string> first; // the plainest mail of each
+  for (auto &[doubt, person] : byDoubt) {
+    const bool isFirst = person.Claim == TClaim::Answered ||
+                         first.try_emplace(person.Who, person.Message).first->second == person.Message;
+    (isFirst ? mails : others).push_back(std::move(person));
+  }
+  std::ranges::move(others, std::back_inserter(mails));
   return mails;
 }
 
@@ -301,14 +307,15 @@ bool TOpenQuestions::SettleMails() {
   if (rows.empty()) return true;
   const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
   if (!ticks) return false;
+  std::map<std::string, std::set<std::string>> leaving; // by companies
+  for (const auto &[mail, row] : rows)
+    if (ticks->at(row)) leaving[companies[mail]].insert(mail.first);
+  for (const auto &[company, people] : leaving)
+    BlockFor(company, people); // first: if it fails, they are asked about again
   ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
     const auto row = IsByMail(person.Claim) ? rows.find({person.Who, person.Message}) : rows.end();
     return row == rows.end() ? std::nullopt : std::optional<bool>(ticks->at(row->second));
   });
-  std::map<std::string, std::set<std::string>> leaving; // by companies
-  for (const auto &[mail, row] : rows)
-    if (ticks->at(row)) leaving[companies[mail]].insert(mail.first);
-  for (const auto &[company, people] : leaving) BlockFor(company, people);
   return true;
 }
 

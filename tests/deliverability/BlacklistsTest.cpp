@@ -516,6 +516,22 @@ TEST_F(Blacklists, AFloodOfInventedPeopleHidesNobody) {
   EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("ghost7@x.example")) << "nobody has settled that";
 }
 
+/// One mail orders, and the next one says no.
+TEST_F(Blacklists, TheNoOfSomebodyWhoHasWrittenBeforeStandsAbove) {
+  Open();
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    for (const auto &[who, words] : {std::pair("eva@x.example", "2 candles, please"),
+                                     {"tim@x.example", "Do you have it in blue?"},
+                                     {"eva@x.example", "Please, no more newsletters"}})
+      people.push_back({who, ListName::DefaultEmails, TClaim::Perhaps, who + std::string(" ") + words, words});
+  });
+  recipients.ImportText("Email\neva@x.example\ntim@x.example\n");
+  ask.AnswerTicks(std::vector{true, false, false});
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("eva@x.example"));
+  EXPECT_THAT(ask.Ticks.rows.at(0).text, HasSubstr("no more"));
+  lists.CreateRowlists(true); // asks nothing more
+}
+
 /// A newsletter that is begun anew knows nothing of the lists of the last one.
 TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   Open();
