@@ -15,8 +15,9 @@ constexpr std::string_view QuoteMark = "... "; // before words that may be of th
 // All patterns are matched with small letters.
 
 const std::string
-    greeting = "((hello|hi|dear|hallo|guten (tag|morgen|abend)|liebe[rs]?|sehr geehrte[rs]?|bonjour|bonsoir|hola|"
-               "buenos días|buenas tardes|estimad[oa]s?)( [^ ,.!?:]+)?( [^ ,.!?:]+)?( [^ ,.!?:]+)?)",
+    salutation = "(hello|hi|dear|hallo|guten (tag|morgen|abend)|liebe[rs]?|sehr geehrte[rs]?|bonjour|bonsoir|hola|"
+                 "buenos días|buenas tardes|estimad[oa]s?)",
+    greeting = "(" + salutation + "( [^ ,.!?:]+)?( [^ ,.!?:]+)?( [^ ,.!?:]+)?)",
     thanks = "(many thanks|thank(s| you)( very much| a lot| in advance)?|please|(vielen |herzlichen |besten )?dank(e)?"
              "( ihnen| schön| im voraus)?|bitte|merci( d'avance| par avance| beaucoup)?|"
              "s'il (vous|te) pla(i|î)t|svp|(muchas )?gracias|por favor)",
@@ -58,8 +59,9 @@ const TRegExpr
                "(iphone|ipad|android|samsung|galaxy)( gesendet)?)$");
 
 std::vector<TRegExpr> WholeSentences(std::span<const std::string> asked) {
-  const std::string begin = "^(" + greeting +
-                            "[,:!.]? ?)?(((no|nein|non),|" // "no quiero darme de baja" is the contrary
+  const std::string begin = "^(" + greeting + "[,:!.] ?|" + salutation +
+                            " )?"               // else "please never" were a name
+                            "(((no|nein|non),|" // "no quiero darme de baja" is the contrary
                             "(no thanks|no thank you|nein danke|non merci|no gracias|"
                             "please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
                             "pouvez-vous|pourriez-vous|por favor),?) )*",
@@ -160,7 +162,8 @@ const std::vector<TRegExpr> ShortRefusals = [] {
 
 /// In an order, or beside the name of a newsletter, these may mean an end of all.
 const TRegExpr Ending(
-    "(^|[ ,])(no|not|[a-z]+n't|never|nothing|none|enough|too (much|many|often)|stop|end|quit|without|less|fewer|why|"
+    "(^|[ ,])(no|non|nein|not|[a-z]+n't|never|nothing|none|enough|too "
+    "(much|many|often)|stop|end|quit|without|less|fewer|why|"
     "peace|(me|us) (off|out|alone|be|go)|kein[a-z]*|nichts?|nie|niemals|genug|reicht|weniger|zu (viele?|oft)|raus|weg|"
     "ruhe|frieden|schluss|warum|wieso|weshalb|pas|plus|rien|jamais|assez|trop|moins|paix|pourquoi|non|nada|nunca|basta|"
     "demasiad[a-z]+|menos|paz|por qué|sin|"
@@ -261,6 +264,7 @@ std::string SubjectOf(const TReturnedMailResult &mail) { return Trim(DecodeMixed
 bool IsNameOf(const std::string &line, const TReturnedMailResult &mail) {
   const std::string known = FoldText(mail.WriterName + " " + mail.Writer.substr(0, mail.Writer.find('@')));
   const std::vector<std::string> names = ParseTokens(FoldText(line), " .,");
+  if (names.size() == 1 && IsAnyOf(TrimRightChars(line, ".!"), {&Ending, 1})) return false; // "No", of Bruno
   return std::ranges::all_of(names, [&](const std::string &name) { return known.find(name) != known.npos; });
 }
 
@@ -302,6 +306,13 @@ std::string OnlyWish(const TReturnedMailResult &mail) {
   for (const std::string &line : StringToList(words, '\n'))
     if (!IsAnyOf(line, {&Aside, 1}) && !IsNameOf(line, mail)) wish += (wish.empty() ? "" : " ") + line;
   return wish;
+}
+
+/// Below what he answers, perhaps: above it stands a greeting at most.
+bool SaysItBelow(const TReturnedMailResult &mail) {
+  return !mail.LastWords.empty() && std::ranges::all_of(StringToList(mail.Words, '\n'), [](const std::string &line) {
+    return line.empty() || IsAnyOf(line, {&Greeting, 1});
+  });
 }
 
 std::vector<std::string> SentencesOf(const std::string &words) { return ParseTokens(words, ".!?\n"); }
@@ -373,12 +384,12 @@ bool IsToBeRead(const TReturnedMailResult &mail) {
   }
   if (mail.Words.empty() && mail.LastWords.empty()) return false;
   const std::string words = WordsToJudge(mail), said = Message(mail);
-  return words.starts_with(QuoteMark) || SoundsLikeNo(words) || !(said.empty() || IsThanksAlone(said, mail.Writer));
+  return SaysItBelow(mail) || SoundsLikeNo(words) || !(said.empty() || IsThanksAlone(said, mail.Writer));
 }
 
 bool IsOrder(const TReturnedMailResult &mail) {
   const std::string words = WordsToJudge(mail);
-  if (words.starts_with(QuoteMark) || AnswersNo(words)) return false;
+  if (SaysItBelow(mail) || AnswersNo(words)) return false;
   const std::vector<std::string> lines = StringToList(mail.Words, '\n');
   const auto closing = std::ranges::find_if(lines, [](const auto &line) { return IsAnyOf(line, {&Closing, 1}); });
   TReturnedMailResult own = mail;
@@ -410,13 +421,11 @@ std::string WordsToJudge(const TReturnedMailResult &mail) {
       words += text.substr(last); // nobody knows all words for it, and people say it at the end
   }
   const bool isOwnSubject = !subject.empty() && subject.find(':') == subject.npos;
-  const std::vector<std::string> lines = StringToList(mail.Words, '\n');
-  const bool isGreeting = std::ranges::all_of(lines, [](const std::string &line) {
-    return IsAnyOf(line, {&Greeting, 1});
-  });
-  if ((mail.Words.empty() || isGreeting) && !mail.LastWords.empty()) // he says it below what he answers, perhaps
-    words = std::string(QuoteMark) + Replace(mail.LastWords, "\n", " ");
-  else if (!SoundsLikeNo(mail.Words))
+  if (SaysItBelow(mail)) {
+    const std::string last = Replace(mail.LastWords, "\n", " "),
+                      below = Trim(last.substr(last.starts_with(words) ? words.size() : 0));
+    if (!below.empty()) words += (words.empty() ? "" : " ") + std::string(QuoteMark) + below;
+  } else if (!SoundsLikeNo(mail.Words))
     for (const std::string &sentence : SentencesOf(mail.Beside))
       if (words.size() <= most + mostOfSentence && SoundsLikeNo(sentence))
         words += " " + std::string(QuoteMark) + FirstCharacters(Trim(sentence), mostOfSentence);
