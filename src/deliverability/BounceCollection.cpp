@@ -312,12 +312,6 @@ private:
 
   bool IsKnown(const std::string &writer) const { return !store_.IsRecipient || store_.IsRecipient(writer); }
 
-  /// Letters and orders of people who never got a message are for nobody else who shares the lists.
-  static bool IsShort(const TReturnedMailResult &mail) {
-    constexpr size_t few = 600; // letters
-    return mail.Words.size() <= few && !IsOrder(mail);
-  }
-
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     const std::string reader = lowercaseStringToMd5(mail.To);
     if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
@@ -336,12 +330,15 @@ private:
     const bool needsReader = wish == Wish::None; // he may answer from another address than the one that got it
     const bool hasGuessed = mail.MessageIds.size() > mail.MessageHosts.size();
     const std::vector<std::string> quoted = hasGuessed ? std::vector<std::string>() : mail.MessageIds;
-    const bool isToBeRead = !needsReader || (IsToBeRead(mail) && (IsShort(mail) || IsKnown(mail.Writer)));
+    const bool isOrder = IsOrder(mail);
+    // Letters and orders of people who never got a message are for nobody else who shares the lists.
+    const bool isForAll = !isOrder && !IsLetter(mail);
+    const bool isToBeRead = !needsReader || (IsToBeRead(mail) && (isForAll || IsKnown(mail.Writer)));
     if (!isToBeRead && (hasProof || mail.IsByMachine || mail.Words.empty() || quoted.empty())) return;
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{
-        .Who = mail.Writer, .Claim = TClaim::Perhaps, .Message = message, .Words = words, .IsOrder = IsOrder(mail)};
+        .Who = mail.Writer, .Claim = TClaim::Perhaps, .Message = message, .Words = words, .IsOrder = isOrder};
     if (!hasProof)
       people.Doubtful.push_back({.Person = unproven,
                                  .ReceivedAt = mail.ReceivedAt,

@@ -297,8 +297,9 @@ bool TOpenQuestions::SettleMails() {
     });
   for (const TUnsettledPerson &person : WritersToRead()) {
     const bool isSure = SurelyRefuses(person);
-    // A "no" to a colleague, whose company key is another one, proves nothing here, and a stranger could write the same.
-    question.enterLeaves = question.enterLeaves || (!isSure && AnswersNo(person.Words));
+    // A "no" to a colleague, whose company key is another one, proves nothing here, and a stranger could write the same. Nobody
+    // knows all words for it.
+    question.enterLeaves = question.enterLeaves || !(isSure || person.IsOrder);
     companies[{person.Who, person.Message}] = person.To.empty() ? sender : person.To;
     if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
       question.rows.push_back(

@@ -529,6 +529,7 @@ TEST_F(Blacklists, TheNoOfSomebodyWhoHasWrittenBeforeStandsAbove) {
   ask.AnswerTicks(std::vector{true, false, false});
   EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("eva@x.example"));
   EXPECT_THAT(ask.Ticks.rows.at(0).text, HasSubstr("no more"));
+  EXPECT_TRUE(ask.Ticks.enterLeaves);
   lists.CreateRowlists(true); // asks nothing more
 }
 

@@ -260,6 +260,12 @@ bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
 
 std::string SubjectOf(const TReturnedMailResult &mail) { return Trim(DecodeMixed(mail.Subject)); }
 
+/// Mail programs put "Re:", "[EXTERN] AW:" or the like before the company's.
+std::string OwnSubject(const TReturnedMailResult &mail) {
+  const std::string subject = SubjectOf(mail);
+  return subject.find(':') == subject.npos ? subject : "";
+}
+
 /// "Emil Klein" below the words of emil.klein@c.example.
 bool IsNameOf(const std::string &line, const TReturnedMailResult &mail) {
   const std::string known = FoldText(mail.WriterName + " " + mail.Writer.substr(0, mail.Writer.find('@')));
@@ -336,7 +342,10 @@ bool IsOfSignature(const std::string &line) {
 }
 
 /// What he says, without greetings and the like; also right below a quote.
-std::string Message(const TReturnedMailResult &mail) { return Replace(OnlyWish(mail), "> ", ""); }
+std::string Message(const TReturnedMailResult &mail) {
+  const std::string subject = OwnSubject(mail);
+  return (subject.empty() ? "" : subject + ". ") + Replace(OnlyWish(mail), "> ", "");
+}
 
 /// What people also say to other things than newsletters.
 bool RefusesShortly(const std::string &words) {
@@ -356,8 +365,7 @@ std::string FirstCharacters(const std::string &text, size_t most) {
 
 Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (!IsEmail(mail.Writer)) return Wish::None;
-  const std::string subject = SubjectOf(mail), own = subject.find(':') == subject.npos ? subject : "",
-                    wish = OnlyWish(mail); // mail programs put "Re:", "[EXTERN] AW:" or the like before the company's
+  const std::string own = OwnSubject(mail), wish = OnlyWish(mail);
   const auto isWish = [](const std::string &words) { return IsAnyOf(Trim(words), Wishes); };
   if (!(own + wish).empty() && (own.empty() || isWish(own)) && (wish.empty() || isWish(wish))) return Wish::Certain;
   if (mail.IsByMachine) return std::ranges::any_of(SentencesOf(mail.Words), isWish) ? Wish::Perhaps : Wish::None;
@@ -370,24 +378,28 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (!mail.IsAnswer && mail.Words.size() >= longest)
     return isWish(own) || std::ranges::any_of(SentencesOf(mail.Words.substr(0, longest)), isAsked) ? Wish::Perhaps
                                                                                                    : Wish::None;
-  return AnswersNo(subject + "\n" + mail.Words) ? Wish::Perhaps : Wish::None;
+  return AnswersNo(SubjectOf(mail) + "\n" + mail.Words) ? Wish::Perhaps : Wish::None;
 }
 
 bool IsToBeRead(const TReturnedMailResult &mail) {
   const std::string subject = SubjectOf(mail), before = subject.substr(0, subject.find(':'));
   if (mail.IsByMachine || IsAnyOf(before + " ", {&Away, 1})) return false;
   if (!mail.IsAnswer && !IsAnyOf(subject, {&AnswerSubject, 1})) { // some write a new mail about the newsletter
-    constexpr size_t longest = 600;
     const std::string all = subject + "\n" + mail.Words + " ";
-    return mail.Words.size() <= longest && IsAnyOf(all, {&OfMessages, 1}) && IsAnyOf(all, {&Ending, 1}) &&
-           !IsAnyOf(all, {&Away, 1});
+    return !IsLetter(mail) && IsAnyOf(all, {&OfMessages, 1}) && IsAnyOf(all, {&Ending, 1}) && !IsAnyOf(all, {&Away, 1});
   }
-  if (mail.Words.empty() && mail.LastWords.empty()) return false;
+  if (IsLetter(mail)) return true;
   const std::string words = WordsToJudge(mail), said = Message(mail);
   return SaysItBelow(mail) || SoundsLikeNo(words) || !(said.empty() || IsThanksAlone(said, mail.Writer));
 }
 
+bool IsLetter(const TReturnedMailResult &mail) {
+  constexpr size_t few = 600; // letters
+  return mail.Words.size() > few;
+}
+
 bool IsOrder(const TReturnedMailResult &mail) {
+  if (IsLetter(mail)) return false;
   const std::string words = WordsToJudge(mail);
   if (SaysItBelow(mail) || AnswersNo(words)) return false;
   const std::vector<std::string> lines = StringToList(mail.Words, '\n');

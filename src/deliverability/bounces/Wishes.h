@@ -11,6 +11,8 @@ Wish WantsNoMore(const TReturnedMailResult &mail);
 /// He has written an answer that says more than thanks, or a new mail that may speak of the newsletter. Nobody knows all words for
 /// a "no", so a person reads each answer.
 bool IsToBeRead(const TReturnedMailResult &mail);
+/// He says more than a few lines.
+bool IsLetter(const TReturnedMailResult &mail);
 /// Nothing but thanks and orders: no send has to wait until somebody has read it.
 bool IsOrder(const TReturnedMailResult &mail);
 

@@ -228,6 +228,14 @@ TEST(Wishes, InAQuestionOrANewMailAreShown) {
   EXPECT_FALSE(IsToBeRead(mail));
 }
 
+TEST(Wishes, InTheSubjectAloneAreShown) {
+  for (const char *words : {"", "Thank you!"}) {
+    EXPECT_TRUE(IsToBeRead(Answer(words, "Spare me these"))) << words;
+    EXPECT_FALSE(IsOrder(Answer(words, "Spare me these"))) << words;
+    EXPECT_FALSE(IsToBeRead(Answer(words))) << words;
+  }
+}
+
 TEST(Wishes, AreNoNames) {
   TReturnedMailResult mail = Answer("No.");
   mail.Writer = "bruno.steineinger@c.example";
