@@ -165,7 +165,7 @@ const TRegExpr Ending(
     "(^|[ ,])(no|non|nein|not|[a-z]+n't|never|nothing|none|enough|too "
     "(much|many|often)|stop|end|quit|without|less|fewer|why|"
     "peace|(me|us) (off|out|alone|be|go)|kein[a-z]*|nichts?|nie|niemals|genug|reicht|weniger|zu (viele?|oft)|raus|weg|"
-    "ruhe|frieden|schluss|warum|wieso|weshalb|pas|plus|rien|jamais|assez|trop|moins|paix|pourquoi|non|nada|nunca|basta|"
+    "ruhe|frieden|schluss|warum|wieso|weshalb|pas|plus|rien|jamais|assez|trop|moins|paix|pourquoi|nada|nunca|basta|"
     "demasiad[a-z]+|menos|paz|por qué|sin|"
     "off|removed?|cancel(led)?|drop|discontinue|get rid|unsubscribed?|delete|take (me|us)|"
     "(he)?rausnehmen|austragen|streichen|löschen|abbestellen|entfernen|"
@@ -383,7 +383,7 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
 
 bool IsToBeRead(const TReturnedMailResult &mail) {
   const std::string subject = SubjectOf(mail), before = subject.substr(0, subject.find(':'));
-  if (mail.IsByMachine || IsAnyOf(before + " ", {&Away, 1})) return false;
+  if (mail.IsByMachine || !IsEmail(mail.Writer) || IsAnyOf(before + " ", {&Away, 1})) return false;
   if (!mail.IsAnswer && !IsAnyOf(subject, {&AnswerSubject, 1})) { // some write a new mail about the newsletter
     const std::string all = subject + "\n" + mail.Words + " ";
     return !IsLetter(mail) && IsAnyOf(all, {&OfMessages, 1}) && IsAnyOf(all, {&Ending, 1}) && !IsAnyOf(all, {&Away, 1});
