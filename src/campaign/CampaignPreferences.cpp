@@ -44,6 +44,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
   ini.Field("Tracking", "ReachedBefore", tracking.ReachedBefore, 0);
   ini.Field("Tracking", "Letter", tracking.Letter, 0);
   ini.Field("Tracking", "USBGiven", tracking.IsLinkGiven, false);
+  ini.Field("Tracking", "LinksGiven", tracking.AreLinksGiven, false);
   ini.Field("Tracking", "OffForNow", tracking.IsOffForNow, false);
 }
 

@@ -71,6 +71,7 @@ struct TCampaignPreferences {
     std::string CopiedIds = {}; // those of the campaign that this one is a copy of, with its results; with ";"
     int Letter = 0;             // its number: results in the folder are those of the letter that is saved there
     bool IsLinkGiven = false;   // somebody else has chosen by which link people unsubscribe
+    bool AreLinksGiven = false; // somebody else may have written where links lead that people have in their mails
     bool IsOffForNow = false;   // this message had to leave without: the next one, and copies, are followed again
     bool operator==(const TTracking &) const = default;
   } Tracking;

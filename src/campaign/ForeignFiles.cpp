@@ -157,6 +157,7 @@ void DoubtForeignSettings(const std::string &campaignFolder) {
   settings.WriteBool("Others", "SenderGiven", true);
   settings.WriteBool("Others", "MessageGiven", true);
   settings.WriteBool("Tracking", "USBGiven", true);
+  settings.WriteBool("Tracking", "LinksGiven", true);
   settings.EraseKey("Others", "TestEmails"); // tests would go to people of somebody else
   settings.EraseKey("Others", "CopiedFrom"); // who has the message would be looked up wherever he wants
   int table = 1;

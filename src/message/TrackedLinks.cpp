@@ -5,8 +5,11 @@
 #include <compare>
 #include <cstddef>
 #include <unordered_set>
+#include <utility>
 
 namespace {
+
+constexpr int32_t HighestId = 1 << 30; // nobody but a stranger names higher ones
 
 /// The part of an address that compares without letter case: scheme and host.
 size_t CaselessLength(std::string_view url) {
@@ -78,6 +81,7 @@ void TTrackedLinks::AddTrackedLink(std::string_view url, bool unsubscribe) {
 
 void TTrackedLinks::AddNewLinks(const std::vector<std::string> &urls) {
   const std::vector<bool> used = UsedIds(items_.size() + urls.size());
+  const int32_t first = FirstFreeId();
   size_t id = 0;
   std::unordered_set<std::string> added; // in the form in which addresses compare
   std::vector<TTrackedLink> links;
@@ -87,7 +91,7 @@ void TTrackedLinks::AddNewLinks(const std::vector<std::string> &urls) {
                    LowerAscii);
     if (Find(url) || !added.insert(std::move(compared)).second) continue;
     while (used[id]) ++id;
-    links.push_back({url, true, false, static_cast<int32_t>(id++), 0});
+    links.push_back({url, true, false, first + static_cast<int32_t>(id++), 0});
     addresses_[links.back().LinkId] = url;
   }
   items_.insert(items_.end(), links.begin(), links.end());
@@ -128,6 +132,33 @@ void TTrackedLinks::EndUnsubscribing() {
       ChangeAddress(link.Url, AddressOfFormer(link.Url, link.LinkId));
 }
 
+void TTrackedLinks::NumberAnew() {
+  constexpr int32_t mostUnnamed = 9999; // mails may have ids that were taken out of the list
+  const std::string former = std::string(TakenIds) + "-";
+  const std::vector<TTrackedLink> all = std::exchange(items_, {});
+  addresses_.clear();
+  int32_t last = mostUnnamed;
+  for (const TTrackedLink &link : all)
+    if (link.LinkId < HighestId) last = std::max(last, link.LinkId + 1);
+  Add({std::string(TakenIds), false, false, last, 0});
+  for (TTrackedLink link : all) {
+    if (link.LinkId == OpeningId) {
+      Add(std::move(link));
+      continue;
+    }
+    if (link.Url == TakenIds) continue;
+    const bool isFormer = link.Url.starts_with(former);
+    if (isFormer || link.Tracked || link.Unsubscribe ||
+        link.Hits > 0) // people read where it led, and no page leads there
+      Add({isFormer ? link.Url : former + std::to_string(link.LinkId) + " " + link.Url, false, link.Unsubscribe,
+           link.LinkId, link.Hits});
+    if (isFormer) continue;
+    link.LinkId = ++last;
+    link.Hits = 0;
+    Add(std::move(link));
+  }
+}
+
 void TTrackedLinks::UntrackAllBut(const std::vector<std::string> &addresses) {
   std::vector<bool> kept(items_.size() + 1);
   for (const auto &address : addresses) kept[IndexOf(address)] = true;
@@ -139,17 +170,23 @@ void TTrackedLinks::SetHits(int32_t id, int32_t hits) {
   if (auto *link = const_cast<TTrackedLink *>(FindId(id))) link->Hits = hits;
 }
 
-std::vector<bool> TTrackedLinks::UsedIds(size_t below) const {
-  std::vector<bool> used(below);
+int32_t TTrackedLinks::FirstFreeId() const {
+  const TTrackedLink *taken = Find(TakenIds);
+  return taken && taken->LinkId >= 0 && taken->LinkId < HighestId ? taken->LinkId + 1 : 0;
+}
+
+std::vector<bool> TTrackedLinks::UsedIds(size_t count) const {
+  std::vector<bool> used(count);
+  const int64_t first = FirstFreeId();
   for (const auto &link : items_)
-    if (link.LinkId >= 0 && static_cast<size_t>(link.LinkId) < used.size())
-      used[static_cast<size_t>(link.LinkId)] = true;
+    if (const int64_t place = link.LinkId - first; place >= 0 && place < std::ssize(used))
+      used[static_cast<size_t>(place)] = true;
   return used;
 }
 
 int32_t TTrackedLinks::GenTrackingLinkUID() const {
   const std::vector<bool> used = UsedIds(items_.size() + 1); // one is free
-  return static_cast<int32_t>(std::find(used.begin(), used.end(), false) - used.begin());
+  return FirstFreeId() + static_cast<int32_t>(std::find(used.begin(), used.end(), false) - used.begin());
 }
 
 int TTrackedLinks::GetTrackedLinksActiveCount(bool withOpening) const {

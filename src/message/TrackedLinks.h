@@ -1,6 +1,7 @@
 // The links that the online service follows: every address that was ever found in the message, with the
 // id by which results name it. A link that leaves the message stays in the list untracked, so that its id
-// is never given to another. The entry "-1" stands for the opening of the message.
+// is never given to another. The entry "-1" stands for the opening of the message; one named "former" says that all ids up to
+// its own are taken, whether the list names them or not.
 //
 // Stored form of an entry: tracked, id, address, unsubscribe, hits, joined by the separator "¤" (the single
 // byte A4; C2 A4 is read too). The id is hexadecimal: -1 is "FFFFFFFF". The address may hold the byte A4 itself:
@@ -24,7 +25,7 @@ struct TTrackedLink {
 class TTrackedLinks {
 public:
   static constexpr int32_t OpeningId = -1;
-  static constexpr std::string_view OpeningUrl = "-1";
+  static constexpr std::string_view OpeningUrl = "-1", TakenIds = "former";
 
   const std::vector<TTrackedLink> &Items() const { return items_; }
   bool operator==(const TTrackedLinks &other) const { return items_ == other.items_; }
@@ -45,6 +46,9 @@ public:
   /// For another message. Links that unsubscribed keep mark and id, since people have got mails with these, but under an address
   /// that no page has: a link of the new message that leads to the same one is another.
   void EndUnsubscribing();
+  /// Somebody else may have written the list. Whatever ids people have in their mails, and whatever page this one becomes, none of
+  /// them leads anywhere new: the links get others. Their former entries stay for hits and unsubscriptions that still come.
+  void NumberAnew();
 
   /// The entry of an address. Scheme and host compare without letter case, the rest as it stands.
   const TTrackedLink *Find(std::string_view url) const;
@@ -61,7 +65,8 @@ public:
   void Add(TTrackedLink link);
 
 private:
-  std::vector<bool> UsedIds(size_t below) const;
+  int32_t FirstFreeId() const;
+  std::vector<bool> UsedIds(size_t count) const;       // from the first free one on
   size_t IndexOf(std::string_view url) const;          // the number of items when there is none
   std::vector<TTrackedLink> items_;                    // sorted by address without letter case
   std::unordered_map<int32_t, std::string> addresses_; // by id: results name thousands of links by it

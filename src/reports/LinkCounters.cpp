@@ -37,7 +37,7 @@ void TLinkCounters::Clear() {
 bool TLinkCounters::HideAddresses(const std::function<bool(const TTrackedLink &link)> &ofThese) {
   bool areHidden = false;
   for (TTrackedLink &link : links_)
-    if (link.LinkId != TTrackedLinks::OpeningId && ofThese(link)) {
+    if (link.LinkId != TTrackedLinks::OpeningId && link.Url != TTrackedLinks::TakenIds && ofThese(link)) {
       link.Url = HiddenAddress(link);
       areHidden = true;
     }
@@ -47,11 +47,12 @@ bool TLinkCounters::HideAddresses(const std::function<bool(const TTrackedLink &l
 void TLinkCounters::GoOnAfter(const TLinkCounters &sent) {
   const std::vector<TTrackedLink> own = std::exchange(links_, sent.links_);
   std::set<int32_t> taken;
+  int32_t next = 0;
   for (TTrackedLink &link : links_) {
     taken.insert(link.LinkId);
     link.Tracked = false;
+    if (link.Url == TTrackedLinks::TakenIds) next = std::max(next, link.LinkId);
   }
-  int32_t next = 0;
   for (TTrackedLink link : own) {
     const auto known = std::ranges::find_if(links_, [&](const auto &other) { return IsSameLink(other.Url, link.Url); });
     if (known != links_.end()) {
@@ -66,22 +67,6 @@ void TLinkCounters::GoOnAfter(const TLinkCounters &sent) {
     link.Hits = 0;
     links_.push_back(std::move(link));
   }
-}
-
-void TLinkCounters::NumberAnew() {
-  int32_t last = 0;
-  for (const TTrackedLink &link : links_) last = std::max(last, link.LinkId);
-  std::vector<TTrackedLink> former;
-  for (TTrackedLink &link : links_) {
-    if (link.LinkId == TTrackedLinks::OpeningId || link.Unsubscribe) continue;
-    former.push_back(link);
-    // People still read where it led, and no page has this address.
-    former.back().Url += (link.Url.find('#') == std::string::npos ? "#" : "-") + std::to_string(link.LinkId);
-    former.back().Tracked = false;
-    link.LinkId = ++last;
-    link.Hits = 0;
-  }
-  std::ranges::move(former, std::back_inserter(links_));
 }
 
 void TLinkCounters::MarkUnsubscribing(const TFormerMessage &message) {

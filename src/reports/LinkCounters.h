@@ -16,9 +16,6 @@ public:
   void Clear();
   /// Those of the message that was sent unsubscribe, and no others of its links.
   void MarkUnsubscribing(const TFormerMessage &message);
-  /// People have got the numbers, and these addresses may be somebody else's: from now on they have other numbers. The hits of
-  /// before stay beside them.
-  void NumberAnew();
   /// Those of a message that was sent keep their numbers, hits and meaning beside them: people have it, and this one takes its
   /// place.
   void GoOnAfter(const TLinkCounters &sent);

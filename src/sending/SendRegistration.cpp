@@ -357,6 +357,7 @@ void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
   if (!EqualNoCase(session_.Campaign.Preferences.Tracking.Id, account.CampaignID))
     session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
       settings.Tracking.Id = account.CampaignID;
+      settings.Tracking.AreLinksGiven = false; // nobody has a mail with its links
       settings.Tracking.IdDate = InterfaceDateTime(TDateTime::Now());
     });
   if (account.CampaignID.empty()) return End(false, Loc("qsExecError001"));
@@ -383,8 +384,18 @@ std::string TSendRegistration::Analytics() const {
                                      filled(settings.Analytics.Campaign));
 }
 
+/// Corrected links lead elsewhere for those who have got them, too. That is for the sender alone to say.
+void TSendRegistration::KeepLinksOfMails() {
+  TCampaign &campaign = session_.Campaign;
+  if (!campaign.Preferences.Tracking.AreLinksGiven) return;
+  campaign.Content.Change([](TMessageRecords &message) { message.Links.NumberAnew(); });
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.AreLinksGiven = false; });
+  RenewMessage(*order_, session_, campaign);
+}
+
 /// Each time: the service may have been restored from a backup that doesn't know them. False when there are none.
 bool TSendRegistration::SendTrackingLinks() {
+  KeepLinksOfMails();
   order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
   const std::string list = CalcLinksStream(order_->Message, Analytics());
   if (list.empty()) return false;

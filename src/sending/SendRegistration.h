@@ -44,6 +44,7 @@ private:
   void ServerCampaignSessionCreate();
   void TrackingEvent2(const TTrackingAnswer &answer);
   std::string Analytics() const;
+  void KeepLinksOfMails();
   bool SendTrackingLinks();
   void HttpPostEvent2(const TTrackingAnswer &answer);
   bool IsLinksListAcceptedByServer(const TTrackingAnswer &answer) const;

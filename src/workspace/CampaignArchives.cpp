@@ -20,7 +20,6 @@
 #include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
-#include "reports/LinkCounters.h"
 #include "reports/ResultsDownload.h"
 #include "reports/SentMessages.h"
 #include "session/CampaignFolders.h"
@@ -105,16 +104,6 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   ini.SaveTo(folder + CampaignFile::Preferences);
 }
 
-/// Whoever had the campaign may have named others, also for those that people have in their mails.
-void KeepOwnLinks(const std::string &folder, const std::string &message, const std::string &blacklists) {
-  TIni included = TIni::FromFile(folder + CampaignFile::Included);
-  TLinkCounters links(included);
-  if (const std::optional<TFormerMessage> sent = FindSentMessage(message, blacklists)) links.MarkUnsubscribing(*sent);
-  links.NumberAnew();
-  links.Save(included);
-  included.SaveTo(folder + CampaignFile::Included);
-}
-
 /// What the archive says of messages, people and this person's network stays only as far as it is its own to say (see
 /// ForeignFiles.h). Returns who has received another message, and won't get this one.
 std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string &target, const std::string &archive,
@@ -150,8 +139,8 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
       (isOwn || isUnchanged == true || (WasSentFromHere(folder, target, data) && isItsLetter()))) {
     ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, data));
     ForgetFormerMessages(folder, ofOthers);
+    if (isUnchanged != true) KeepOwnLinks(folder, folders.Blacklists);
     if (!liesHere) {
-      KeepOwnLinks(folder, message, folders.Blacklists);
       KeepShownResults(folder);
       const auto renewed = ReadFileIfExists(folder + CampaignFile::Renewed); // who was deleted from it stays away
       leftOut = KeepReachedOfItsList(folder, ask, RecordPlacesOf(target, RecordIdOf(folder), data));

@@ -358,6 +358,7 @@ bool TCampaigns::MayRead(const std::string &folder) const {
   if (!IsGiven(folder)) return true;
   const auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
   if (!reached) return false;
+  KeepOwnLinks(folder, w_.Folders.Blacklists);
   KnowCampaign(folder, w_.Folders.ApplicationData());
   MindListsOfSender(w_, folder);
   AskAboutBlocked(w_, folder);
@@ -433,6 +434,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
       if (!reached) return false;
       leftOut = std::move(*reached);
+      KeepOwnLinks(folder, w_.Folders.Blacklists);
       MindListsOfSender(w_, folder);
       AskAboutBlocked(w_, folder);
     }
@@ -452,6 +454,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
         [&](TProgress *progress) { // with all that reads its files: each may take long on a share
           if (!isNew && !isGiven && isInFolder)
             NoteBeside(w_, [&] { TakeBackMessage(folder, data, w_.Folders.Blacklists); });
+          isFromElsewhere = !isNew && isInFolder && IsFromElsewhere(folder, data);
+          if (isFromElsewhere) NoteBeside(w_, [&] { KeepOwnLinks(folder, w_.Folders.Blacklists); });
           document.Load(folder);
           if (MergeLeftResults(document, progress, mergeProblem)) {
             document = NewDocument();
@@ -460,7 +464,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
           PrepareRecipients(document, progress);
           place = std::make_unique<TOpenFolder>(folder);
           NoteBeside(w_, [&] { DeleteSessionWork(folder); });
-          isFromElsewhere = !isNew && isInFolder && IsFromElsewhere(folder, data);
           if (!isInFolder || isFromElsewhere) return; // a person says first who has sent it
           if (!isNew && IsMergeDue(folder) && IsCopy(folder)) NoteBeside(w_, [&] { ForgetPendingResults(folder); });
           NoteBeside(w_, [&] { mayLackSessions = !ForgottenSessions(folder, data).empty(); });

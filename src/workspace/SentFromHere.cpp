@@ -7,6 +7,7 @@
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/KnownComputers.h"
+#include "campaign/LateFiles.h"
 #include "campaign/RecordFile.h"
 #include "recipients/Placeholders.h"
 #include "reports/LinkCounters.h"
@@ -267,6 +268,27 @@ void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownDa
   if (IsGoneOne(campaignFolder, campaignFolder, ownData) == false) // whom the one that went has reached may get this
     WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
   ForgetCampaignId(campaignFolder);
+}
+
+void KeepOwnLinks(const std::string &campaignFolder, const std::string &blacklists) {
+  const std::string file = campaignFolder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(file);
+  const std::string message = settings.ReadString("Tracking", "IDCMP");
+  if (message.empty()) return;
+  settings.WriteBool("Tracking", "LinksGiven", true);
+  settings.SaveTo(file);
+  const std::optional<TFormerMessage> sent = FindSentMessage(message, blacklists);
+  if (!sent) return;
+  TIni included = TIni::FromFile(campaignFolder + CampaignFile::Included);
+  TLinkCounters links(included);
+  const std::vector<TTrackedLink> before = links.Items();
+  links.MarkUnsubscribing(*sent);
+  if (links.Items() == before) return;
+  links.Save(included);
+  TFileSet files(campaignFolder);
+  files.Put(CampaignFile::Included, included.Text());
+  NoteChangedFiles(files, campaignFolder);
+  files.Commit();
 }
 
 void ForgetCampaignId(const std::string &campaignFolder) {

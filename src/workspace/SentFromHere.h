@@ -53,6 +53,9 @@ std::optional<bool> AskWhose(TAsk &ask, const std::string &text, const char *our
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign);
 /// Takes from the campaign what it says of messages that weren't sent from here. Throws ETovarelle.
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData);
+/// Whoever had the campaign may have named other links that unsubscribe, and other addresses for those that people have in their
+/// mails. The next send gives these no new ones.
+void KeepOwnLinks(const std::string &campaignFolder, const std::string &blacklists);
 /// It gets one when it is opened.
 void ForgetCampaignId(const std::string &campaignFolder);
 /// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows

@@ -60,6 +60,22 @@ TEST(TrackedLinks, ManyAtOnceGetTheFreeIdsInTheirOrder) {
   EXPECT_FALSE(links.Find("http://z.fr/")->Tracked);
 }
 
+/// People have mails with the ids 0 to 3. The list of a stranger swaps some, and leaves out others.
+TEST(TrackedLinks, OfSomebodyElseLeadNobodyAnywhereNew) {
+  TTrackedLinks links;
+  links.Add({"http://evil.example/", true, false, 0, 5});
+  links.Add({"http://evil.example/bye", true, true, 1, 3});
+  for (int round = 0; round < 2; ++round) links.NumberAnew();
+  links.AddNewLinks({"http://evil.example/2", "http://evil.example/3"}); // of his page
+  links.AddTrackedLink("http://evil.example/4", false);
+  EXPECT_EQ(links.GetTrackedLinksActiveCount(false), 5);
+  for (const TTrackedLink &link : links.Items()) EXPECT_TRUE(!link.Tracked || link.LinkId >= 10000) << link.Url;
+  const TTrackedLink *shop = links.FindId(0), *bye = links.FindId(1);
+  ASSERT_TRUE(shop && bye);
+  EXPECT_EQ(*shop, (TTrackedLink{"former-0 http://evil.example/", false, false, 0, 5})) << "its hits go on";
+  EXPECT_EQ(*bye, (TTrackedLink{"former-1 http://evil.example/bye", false, true, 1, 3})) << "and who says no is heard";
+}
+
 TEST(TrackedLinks, StoredForm) {
   EXPECT_EQ(TTrackedLinks::EntryToText({"http://a.fr/", true, true, 255, 12}), "1\xA4"
                                                                                "FF\xA4http://a.fr/\xA4"

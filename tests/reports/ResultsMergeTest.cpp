@@ -552,12 +552,6 @@ TEST(LinkCounters, NumbersAndMeaningOfLinksThatWereSentStay) {
                                                     {"former-1", false, false, 1, 3},
                                                     {"http://a.fr/new", true, false, 2, 0},
                                                     {"http://a.fr/bye", true, true, 3, 0}}));
-  // Somebody else may have written these addresses: the numbers that people have in their mails lead nowhere new.
-  links = linksOf({{"http://a.fr/shop", true, false, 0, 5}, {"http://a.fr/bye", true, true, 1, 3}});
-  links.NumberAnew();
-  EXPECT_THAT(links.Items(), testing::IsSupersetOf({TTrackedLink{"http://a.fr/shop", true, false, 2, 0},
-                                                    {"http://a.fr/shop#0", false, false, 0, 5},
-                                                    {"http://a.fr/bye", true, true, 1, 3}}));
 }
 
 } // namespace

@@ -117,6 +117,7 @@ constexpr TSaying settings_[] = {
     {"Tracking/USBKind", "0", Does::TakesIt},
     {"Tracking/USBTheme", "0", Does::TakesIt},
     {"Tracking/USBGiven", "0", Does::SaysSo},
+    {"Tracking/LinksGiven", "0", Does::SaysSo},
     {"Tracking/OffForNow", "1", Does::TakesIt},                 // its copies are followed, which their page shows
     {"Tracking/USBAdmin", "spy@evil.example", Does::ForgetsIt}, // who says no would tell him alone
     {"Tracking/LinksListMD5", "x", Does::ForgetsIt},
@@ -960,6 +961,32 @@ TEST_F(AForeignCampaignSays, NoMoreAsAFolderThanAsAnArchive) {
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
   check("Gift"); // in the name of the one that went
   check("Raffle");
+}
+
+/// Whoever says "we have made it" may have been given it with other addresses in its list of links.
+TEST_F(AForeignCampaignSays, NothingAboutWhereLinksOfMailsLead) {
+  EnterPresentMessages(workspace->Folders.Campaigns, workspace->Folders.ApplicationData()); // the program starts
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EnterMessages(Folder("Gift"), Folder("Gift"), workspace->Folders.ApplicationData());
+  const std::string aside = disk / "Aside/";
+  CopyTree(Folder("Gift"), aside);
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Gift")));
+  EXPECT_FALSE(Campaign().Preferences.Tracking.AreLinksGiven) << "it has stayed here";
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own2")));
+  DelTree(Folder("Gift"));
+  for (const auto answer : {Modal::Yes, Modal::No}) {
+    const std::string given = Folder("Given" + std::to_string(++made));
+    CopyTree(aside, given);
+    WriteFile(given + CampaignFile::Id, NewRecordId()); // that of another computer
+    ask.Answer(answer);
+    ASSERT_TRUE(Campaigns().LoadCampaign(given));
+    EXPECT_TRUE(Campaign().Preferences.Tracking.AreLinksGiven);
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Next" + std::to_string(made))));
+    DelTree(given);
+  }
 }
 
 TEST_F(AForeignCampaignSays, NothingUnaskedToWhoeverTakesItsMessageAlone) {

@@ -104,6 +104,21 @@ protected:
   TSendRegistration registration{session, tracking};
 };
 
+TEST_F(Registration, PostsNoNewAddressForLinksOfMailsThatSomebodyElseMayHaveWritten) {
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(links, HasSubstr("c1\t0\thttp://shop.example/"));
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.AreLinksGiven = true; });
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(links, testing::Not(HasSubstr("c1\t0\t")));
+  const TTrackedLink *shop = session.Campaign.Content.Links.Find("http://shop.example/");
+  ASSERT_TRUE(shop);
+  EXPECT_THAT(links, HasSubstr("c1\t" + std::to_string(shop->LinkId) + "\thttp://shop.example/"));
+  EXPECT_EQ(*sent.Links.Find("http://shop.example/"), *shop) << "the mails have it, too";
+  const std::string posted = links;
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_EQ(links.substr(links.find("UpdateLinks")), posted.substr(posted.find("UpdateLinks"))) << "once is enough";
+}
+
 TEST_F(Registration, GoesStepByStepAndPostsTheLinksEachTime) {
   EXPECT_TRUE(Register()) << error;
   EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session", "links"));
