@@ -159,6 +159,11 @@ void TTrackedLinks::NumberAnew() {
   }
 }
 
+std::string_view TTrackedLinks::WhereItLed(std::string_view url) {
+  const size_t space = url.find(' ');
+  return url.starts_with(TakenIds) && space != url.npos ? url.substr(space + 1) : url;
+}
+
 void TTrackedLinks::UntrackAllBut(const std::vector<std::string> &addresses) {
   std::vector<bool> kept(items_.size() + 1);
   for (const auto &address : addresses) kept[IndexOf(address)] = true;

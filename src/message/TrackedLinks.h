@@ -49,6 +49,8 @@ public:
   /// Somebody else may have written the list. Whatever ids people have in their mails, and whatever page this one becomes, none of
   /// them leads anywhere new: the links get others. Their former entries stay for hits and unsubscriptions that still come.
   void NumberAnew();
+  /// The address that such an entry shows.
+  static std::string_view WhereItLed(std::string_view url);
 
   /// The entry of an address. Scheme and host compare without letter case, the rest as it stands.
   const TTrackedLink *Find(std::string_view url) const;

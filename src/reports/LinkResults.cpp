@@ -80,7 +80,7 @@ std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool ope
     const LinkKind kind = KindOf(*link);
     if (kind == LinkKind::Opening && !openTracking) continue;
     if (kind != LinkKind::Opening) ++number;
-    const std::string url = AddressBeforeUnsubscribing(link->Url);
+    const std::string url = AddressBeforeUnsubscribing(TTrackedLinks::WhereItLed(link->Url));
     const bool hasAddress = kind == LinkKind::Link || (kind == LinkKind::Unsubscribe && unsubscribing.empty());
     results.push_back({.LinkId = link->LinkId,
                        .Kind = kind,

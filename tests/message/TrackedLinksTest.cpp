@@ -73,6 +73,7 @@ TEST(TrackedLinks, OfSomebodyElseLeadNobodyAnywhereNew) {
   const TTrackedLink *shop = links.FindId(0), *bye = links.FindId(1);
   ASSERT_TRUE(shop && bye);
   EXPECT_EQ(*shop, (TTrackedLink{"former-0 http://evil.example/", false, false, 0, 5})) << "its hits go on";
+  EXPECT_EQ(TTrackedLinks::WhereItLed(shop->Url), "http://evil.example/");
   EXPECT_EQ(*bye, (TTrackedLink{"former-1 http://evil.example/bye", false, true, 1, 3})) << "and who says no is heard";
 }
 
