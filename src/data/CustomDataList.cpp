@@ -199,6 +199,23 @@ void TCustomDataList::ReturnTo(const TCustomDataList &copy) {
   EndUpdate();
 }
 
+static constexpr unsigned Marks = FlagMask(RowFlag::Marked) | FlagMask(RowFlag::MarkedInSecond);
+
+std::vector<TRowId> TCustomDataList::MarkedOtherwise(const TCustomDataList &copy) const {
+  std::vector<TRowId> rows;
+  const size_t count = std::min(flags_.size(), copy.flags_.size());
+  for (size_t id = 0; id < count; ++id)
+    if ((flags_[id] ^ copy.flags_[id]) & Marks && !((flags_[id] | copy.flags_[id]) & Gone))
+      rows.push_back(static_cast<TRowId>(id));
+  return rows;
+}
+
+void TCustomDataList::TakeMarks(const TCustomDataList &copy, const std::vector<TRowId> &rows) {
+  for (const TRowId id : rows)
+    if (Has(id) && copy.Has(id)) flags_[id] = static_cast<uint8_t>((flags_[id] & ~Marks) | (copy.flags_[id] & Marks));
+  if (!rows.empty()) Changed(ManyRows, 0, false);
+}
+
 bool TCustomDataList::IsLong() const {
   constexpr int manyRows = 50'000;
   constexpr size_t muchText = 10'000'000;

@@ -62,6 +62,10 @@ public:
   /// The rows, their order and the columns of a copy that was made of this table earlier or before such a return. Rows stay
   /// the same ones, with their marks; those that come back are shown.
   void ReturnTo(const TCustomDataList &copy);
+  /// Rows that the copy has, too, with other marks.
+  std::vector<TRowId> MarkedOtherwise(const TCustomDataList &copy) const;
+  /// These get the marks that they have in the copy.
+  void TakeMarks(const TCustomDataList &copy, const std::vector<TRowId> &rows);
   /// Another one after each change of rows, their order or the columns; flags, names and widths don't count.
   uint64_t Version() const { return version_; }
   virtual void Clear(bool columnsToo = false);

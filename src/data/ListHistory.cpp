@@ -56,6 +56,7 @@ TListHistory::TStep::~TStep() {
       begun && ColumnsOf(begun->List) != ColumnsOf(history_.list_); // a name isn't in the version
   if (history_.list_.Version() == history_.before_ && !hasOtherColumns) return;
   if (begun) {
+    if (begun->AreRows == Rows::Same) begun->Marked = history_.list_.MarkedOtherwise(begun->List);
     history_.undo_.push_back(std::move(*begun));
     history_.redo_.clear();
     history_.DropOldest(history_.undo_);
@@ -88,9 +89,10 @@ TRow TListHistory::Move(TStates &from, TStates &to) {
   while (!difference.Is && !from.empty() && IsKnown()) {
     TState state = std::move(from.back());
     from.pop_back();
-    TState now{list_, state.Beside, state.Beside ? state.Beside() : nullptr, state.AreRows};
+    TState now{list_, state.Beside, state.Beside ? state.Beside() : nullptr, state.AreRows, 0, state.Marked};
     if (state.AreRows == Rows::Same) {
       list_.ReturnTo(state.List);
+      list_.TakeMarks(state.List, state.Marked);
     } else {
       list_ = std::move(state.List);
       for (const RowFlag shown :

@@ -3,7 +3,7 @@
 //   const TListHistory::TStep step(history);
 //   ... whatever changes the table, also with steps of its own
 //
-// A step keeps the table as it was before. Copies share their text: that of a million rows takes 13 MB and a few
+// A step keeps the table as it was before. Marks that it sets go with it, those that people set meanwhile stay. Copies share their text: that of a million rows takes 13 MB and a few
 // milliseconds, and the oldest steps go when all of them hold too much.
 //
 // Who changes rows or columns without a step, such as another list or a colleague who types into it, ends the history: nobody
@@ -60,6 +60,7 @@ private:
     std::function<void()> PutBack;
     Rows AreRows = Rows::Same;
     TCell Cell = 0;
+    std::vector<TRowId> Marked = {}; // or no more, by the step itself
   };
   using TStates = std::deque<TState>;
 

@@ -67,6 +67,21 @@ TEST_F(ListHistory, TheRowThatCameBackIsTold) {
   EXPECT_NE(list.AddLine("Eve").Id(), added.Id());
 }
 
+TEST_F(ListHistory, MarksOfAStepGoWithItAndThoseOfPeopleStay) {
+  const TRow ann = list.Get(0), bob = list.Get(1), cem = list.Get(2);
+  cem.SetFlag(RowFlag::Marked, true);
+  Do([&] {
+    ann.SetField(0, "?");
+    ann.SetFlag(RowFlag::Marked, true);
+  });
+  bob.SetFlag(RowFlag::Marked, true);
+  for (const bool isDone : {false, true, false}) {
+    isDone ? history.Redo() : history.Undo();
+    EXPECT_EQ(ann.GetFlag(RowFlag::Marked), isDone);
+    EXPECT_TRUE(bob.GetFlag(RowFlag::Marked) && cem.GetFlag(RowFlag::Marked));
+  }
+}
+
 TEST_F(ListHistory, WhatOthersChangeEndsIt) {
   const std::function<void()> changes[] = {
       [&] { list.Get(0).SetField(0, "Eve"); },
