@@ -145,12 +145,26 @@ std::string ColumnsBetweenBlanks(std::string_view text) {
       row += (count ? "\t" : "") + line.substr(at, end - at);
       at = std::min(line.find_first_not_of(' ', end), line.size());
     }
-    if (count < 2 || (columns && count != columns)) return "";
-    columns = count;
+    const bool isAlone = columns && count == 1 && line.find('@') == line.npos; // of one value
+    if (!isAlone && (count < 2 || (columns && count != columns))) return "";
+    columns = std::max(columns, count);
     rows += row + "\n";
   }
   const bool hasHeadings = rows.substr(0, rows.find('\n')).find('@') == rows.npos;
   return rows.find('@') != rows.npos && (hasHeadings || columns > 2) ? rows : "";
+}
+
+/// "Lyon" among people: it names nobody, and takes no name from the others.
+bool IsListButForWords(std::string_view text) {
+  std::string people;
+  bool hasWords = false;
+  for (const std::string &line : ParseTokens(text, "\r\n")) {
+    const bool isWord = line.find_first_of("@,;|\t") == line.npos;
+    if (isWord && people.empty() && TDataContents::FromHeader(Trim(line)) != ContentKind::None) return false;
+    hasWords |= isWord;
+    if (!isWord) people += line + "\n";
+  }
+  return hasWords && !RowsOfMailboxes(people).empty();
 }
 
 } // namespace
@@ -168,8 +182,8 @@ std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
   const std::string_view people = WithoutLetter(mail);
   const std::string wish = WishAround(mail, people);
   if (std::string columns = wish.empty() ? ColumnsBetweenBlanks(people) : ""; !columns.empty()) return columns;
-  const std::string rows =
-      RowsOfMailboxes(wish + WithBracketsOnLines(people), areNamesDivided, HasSeveralOnLine(people));
+  const std::string list = wish + WithBracketsOnLines(people);
+  const std::string rows = RowsOfMailboxes(list, areNamesDivided, HasSeveralOnLine(people) || IsListButForWords(list));
   if (!rows.empty()) return rows;
   return std::string(wish.empty() ? WithoutLetter(text) : text);
 }

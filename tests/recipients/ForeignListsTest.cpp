@@ -5,6 +5,7 @@
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedLetter.h"
+#include "recipients/PastedRows.h"
 #include "recipients/RecipientRules.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
@@ -299,6 +300,24 @@ TEST_F(ForeignLists, NobodyIsHiddenBehindOtherWordsOfALetter) {
       const std::vector<std::string> rows = Values("Email");
       ASSERT_EQ(rows.size(), 4U + static_cast<size_t>(others)) << list << below << testing::PrintToString(rows);
       for (size_t i = 0; i < four.size(); ++i) EXPECT_THAT(rows[i], testing::StartsWith(four[i])) << above << below;
+    }
+}
+
+TEST_F(ForeignLists, AWordAmongPeopleTakesNothingFromThem) {
+  for (const auto &[ann, bob] : {std::pair("Ann Lee <ann@x.example>", "Bob Hill <bob@x.example>"),
+                                 {"Ann Lee ann@x.example", "Bob Hill bob@x.example"},
+                                 {"Ann Lee, ann@x.example", "Bob Hill, bob@x.example"},
+                                 {"Ann Lee    ann@x.example", "Bob Hill    bob@x.example"},
+                                 {"Ann Lee    ann@x.example    Ulm", "Bob Hill    bob@x.example    Ulm"},
+                                 {"Ann Lee\tann@x.example", "Bob Hill\tbob@x.example"}})
+    for (const bool isLast : {true, false}) {
+      const std::string text = std::string(ann) + (isLast ? "\n" : "\nLyon\n") + bob + (isLast ? "\nLyon" : "");
+      SCOPED_TRACE(text);
+      Open("Email\tNom\r\nold@x.example\tOld\r\n");
+      recipients.InsertLines(-1, RowsOfSpreadsheet(PeopleOfMail(text, false), {0, 1}, List()));
+      EXPECT_THAT(Values("Email"), testing::IsSupersetOf({"ann@x.example", "bob@x.example"}));
+      EXPECT_THAT(Values("Nom"), testing::IsSupersetOf({"Ann Lee", "Bob Hill"}));
+      EXPECT_EQ(List().GetCount(), 4);
     }
 }
 
