@@ -102,6 +102,25 @@ PastedKind KindOfPasted(std::string_view cells) {
   return named * 2 > std::ssize(lines) ? PastedKind::People : PastedKind::Values;
 }
 
+bool WouldReplacePeople(std::string_view cells, const std::vector<TRow> &rows, const std::vector<int> &fields,
+                        int all) {
+  const std::vector<std::string> lines = StringToList(TrimRightChars(cells, "\r\n"), '\n');
+  const bool areRows = cells.find('\t') != cells.npos;
+  if (rows.empty() || fields.empty()) return false;
+  const ContentKind kind = rows[0].Table().GetFieldContent(fields[0]);
+  const bool areNames = kind == ContentKind::FirstName || kind == ContentKind::LastName,
+             isForAll = std::ssize(lines) == all && std::ssize(rows) >= all;
+  if (!areRows && kind != ContentKind::Email && (!areNames || isForAll)) return false;
+  for (size_t i = 0; i < std::min(lines.size(), rows.size()); ++i) {
+    const std::vector<std::string> values = StringToList(lines[i], '\t');
+    for (size_t column = 0; column < std::min(values.size(), fields.size()); ++column)
+      if (const std::string_view there = TrimView(rows[i].GetField(fields[column]));
+          !there.empty() && there != TrimView(values[column]))
+        return true;
+  }
+  return false;
+}
+
 TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list, int chosen) {
   TPastedRows rows{.Lines = std::move(lines), .Columns = std::move(shown)};
   const std::string first = rows.Lines.substr(0, rows.Lines.find('\n'));
@@ -131,6 +150,9 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
     std::erase(rows.Columns, email);
     const auto place = std::min(address, std::ssize(rows.Columns));
     rows.Columns.insert(rows.Columns.begin() + place, email);
+  } else if (chosen >= 0) {
+    rows.Columns.erase(rows.Columns.begin(), std::ranges::find(rows.Columns, chosen));
+    if (rows.Lines.find('@') == rows.Lines.npos) std::erase(rows.Columns, email); // a name there would be no address
   }
   return rows;
 }

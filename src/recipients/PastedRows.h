@@ -26,7 +26,11 @@ std::string TextOfSpreadsheet(std::string text);
 enum class PastedKind { Values, Addresses, People };
 PastedKind KindOfPasted(std::string_view cells);
 
+/// Whether these values would take the place of people's names, addresses or several other values: who pastes them may mean new
+/// people. One column for `all` rows that are seen is theirs, unless it comes over the addresses.
+bool WouldReplacePeople(std::string_view cells, const std::vector<TRow> &rows, const std::vector<int> &fields, int all);
+
 /// Rows of it. A header line among them tells the columns; without one the values go to the `shown` columns in their
-/// order, but for addresses that stand elsewhere: they go to theirs. Values that don't fit so begin in the column that a
-/// person has `chosen`, as in a spreadsheet.
+/// order, but for addresses that stand elsewhere: they go to theirs. Values that don't fit so, or without any
+/// address, begin in the column that a person has `chosen`, as in a spreadsheet.
 TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list, int chosen = -1);

@@ -55,10 +55,6 @@ std::vector<std::string> AddressesOf(const TRow &row) {
   return addresses;
 }
 
-std::string NumberToDelete(const std::vector<TRow> &rows) {
-  return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size()));
-}
-
 } // namespace
 
 std::vector<TRow> UnnamedRows(const TDataList &list, const TRenewedPeople &people,
@@ -259,6 +255,17 @@ std::vector<std::string> TRecipients::UseFirstOfSeveral() {
   StayReached(beside);
   emit PeopleMoved(beside);
   return changed;
+}
+
+std::string TRecipients::AboutHidden(const std::vector<TRow> &rows) const {
+  std::vector<std::string> hidden;
+  for (const TRow &row : rows)
+    if (!row.GetFlag(seen_->Shown)) hidden.push_back(NameOf(row));
+  return hidden.empty() ? "" : "||" + LocFormat("qsDeleteHidden", hidden.size(), NamesOf(hidden));
+}
+
+std::string TRecipients::NumberToDelete(const std::vector<TRow> &rows) const {
+  return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size())) + AboutHidden(rows);
 }
 
 bool TRecipients::DeleteMarked(const TRowView &view) {
@@ -522,6 +529,7 @@ void TRecipients::PutIntoCell(const TRow &row, int field, std::string_view text,
     emptied.Out.insert(keys.begin(), keys.end());
   }
   SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
+  if (!value.empty() && CanBeWrittenTo(value) && !CanBeWrittenTo(former)) row.SetFlag(RowFlag::Marked, false);
   emit PersonChanged();
 }
 

@@ -49,6 +49,9 @@ public:
   enum class Asking { Always, WhenItMatters, OfReached };
   bool DeleteRows(const std::vector<TRow> &rows, Asking asking = Asking::WhenItMatters);
 
+  /// For a question about them: who isn't seen now, because the list shows some groups only.
+  std::string AboutHidden(const std::vector<TRow> &rows) const;
+
   // Rows
 
   /// Take back what a person did last to the list, and do it again. Who was reached stays so. The row to look at; none
@@ -132,6 +135,7 @@ private:
   TAct MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent, bool byHand);
   void Delete(const std::vector<TRow> &rows);
   void DeleteFound(const std::vector<TRow> &rows, bool leavesOut);
+  std::string NumberToDelete(const std::vector<TRow> &rows) const;
   std::string AboutCopies(const std::vector<TRow> &marked) const;
   void MarkUnusable();
   void ShowUnusable(std::span<const TRow> added, bool areFromHere = false);

@@ -192,6 +192,32 @@ TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
   EXPECT_EQ(Values("Email")[3], "b@x.example");
 }
 
+TEST_F(Recipients, WhoIsHiddenIsNamedBeforeHeIsDeleted) {
+  Open("Email\tNom\r\na@x.example\tAnn\r\nb@x.example\tBob\r\nc@x.example\tCem\r\n");
+  for (const int row : {0, 1}) List().Get(row).SetFlag(RowFlag::Marked, true);
+  List().Get(1).SetFlag(RowFlag::Shown, false);
+  ask.Answer(Modal::No);
+  recipients.DeleteMarked(recipients.View);
+  EXPECT_THAT(ask.Asked.back(), testing::AllOf(testing::HasSubstr("Bob"), testing::Not(testing::HasSubstr("Ann"))));
+}
+
+TEST_F(Recipients, NobodyStaysMarkedForAnAddressThatIsGone) {
+  Open("Email\tNom\r\na@x.example\tAnn\r\nb@x.example\tBob\r\n");
+  const auto paste = [&](const char *cells) { recipients.SetCells({List().Get(0), List().Get(1)}, {0, 1}, cells); };
+  paste("Zoe Roy\nb@x.example gone\n");
+  EXPECT_THAT(Marked(), ElementsAre(0, 1));
+  recipients.Undo();
+  EXPECT_THAT(Marked(), IsEmpty());
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example"));
+  recipients.InsertLines(-1, {.Lines = "b@x.example gone\n", .Columns = {0}});
+  EXPECT_THAT(Marked(), ElementsAre(1, 2)) << "whom the note is about, too";
+  recipients.Undo();
+  EXPECT_THAT(Marked(), IsEmpty());
+  paste("Zoe Roy\nb@x.example gone\n");
+  paste("zoe@x.example\nb@x.example\n");
+  EXPECT_THAT(Marked(), IsEmpty());
+}
+
 TEST_F(Recipients, LettersThatTheMessageLacksAreMarked) {
   Open("Email\tNom\r\na@x.example\tRené\r\nb@x.example\tŁukasz\r\n");
   recipients.MarkLostLetters(recipients.View);

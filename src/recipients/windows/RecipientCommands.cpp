@@ -216,7 +216,8 @@ void TRecipientCommands::DeleteSelection() {
   if (areRows || marked.empty() || marked == chosen) return DeleteChosenRows();
   const auto isMarked = [this](const TRow &row) { return Grid().View().IsMarked(row); };
   if (std::ranges::all_of(chosen, isMarked)) return DeleteMarked(); // a tick chooses its row, too
-  const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsDeleteWhich", static_cast<int>(marked.size())),
+  const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsDeleteWhich", static_cast<int>(marked.size())) +
+                                                   recipients_.AboutHidden(marked),
                                            .caption = Loc("qsDialogCaptionAttention"),
                                            .acts = {"qsDeleteMarked", "qsDeleteChosen"},
                                            .enterLeaves = true});
@@ -273,15 +274,18 @@ void TRecipientCommands::DVDoCut() {
 /// was pasted where somebody keeps remarks, perhaps.
 std::optional<bool> TRecipientCommands::AreForCells(std::string_view text, std::string_view notes) {
   const PastedKind kind = KindOfPasted(text);
-  if (kind == PastedKind::Values) return true;
-  const auto addresses = static_cast<int>(ParseTokens(notes.empty() ? text : notes, "\r\n").size());
-  const bool areRowsThere = Grid().GetSelectedRow() + addresses <= Grid().GetRowCount();
-  if ((kind == PastedKind::People && notes.empty()) || !areRowsThere ||
-      Grid().GetCurrentRow().IsEmptyField(recipients_.List().GetFieldByContent(ContentKind::Email)))
+  const auto lines = static_cast<int>(ParseTokens(notes.empty() ? text : notes, "\r\n").size());
+  const bool areRowsThere = Grid().GetSelectedRow() + lines <= Grid().GetRowCount();
+  if (kind == PastedKind::Values) {
+    if (!WouldReplacePeople(text, RowsFromCell(lines), FieldsFromCell(), Grid().GetRowCount())) return true;
+  } else if ((kind == PastedKind::People && notes.empty()) || !areRowsThere ||
+             Grid().GetCurrentRow().IsEmptyField(recipients_.List().GetFieldByContent(ContentKind::Email))) {
     return false;
-  const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsPasteAddresses", addresses),
+  }
+  const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsPasteRows", lines),
                                            .caption = Loc("qsDialogCaptionAttention"),
-                                           .acts = {"qsReplace", "qsComplete"}});
+                                           .acts = {"qsReplace", "qsComplete"},
+                                           .enterLeaves = true});
   return act ? std::optional(act == "qsReplace") : std::nullopt;
 }
 
@@ -343,15 +347,22 @@ void TRecipientCommands::InsertRows(const TPastedRows &rows) {
   if (last) Grid().SetSelectedRow(Grid().getRowIndex(last));
 }
 
-/// From the current cell on, down and to the right, as in a spreadsheet.
-void TRecipientCommands::PasteCells(const std::string &cells) {
+std::vector<int> TRecipientCommands::FieldsFromCell() const {
   std::vector<int> fields = Grid().ShownFields();
   fields.erase(fields.begin(), std::find(fields.begin(), fields.end(), Grid().GetSelectedCol()->Field));
+  return fields;
+}
+
+std::vector<TRow> TRecipientCommands::RowsFromCell(std::ptrdiff_t count) const {
   std::vector<TRow> rows;
-  const auto lines = std::count(cells.begin(), cells.end(), '\n') + 1;
-  for (int row = Grid().GetSelectedRow(); row < Grid().GetRowCount() && std::ssize(rows) < lines; ++row)
+  for (int row = Grid().GetSelectedRow(); row < Grid().GetRowCount() && std::ssize(rows) < count; ++row)
     rows.push_back(Grid().GetRow(row));
-  recipients_.SetCells(rows, std::move(fields), cells);
+  return rows;
+}
+
+/// From the current cell on, down and to the right, as in a spreadsheet.
+void TRecipientCommands::PasteCells(const std::string &cells) {
+  recipients_.SetCells(RowsFromCell(std::ranges::count(cells, '\n') + 1), FieldsFromCell(), cells);
 }
 
 // Marks

@@ -69,6 +69,8 @@ private:
   void DeleteMarked();
   void PasteRecipients(std::string rows);
   void InsertRows(const TPastedRows &rows);
+  std::vector<int> FieldsFromCell() const;
+  std::vector<TRow> RowsFromCell(std::ptrdiff_t count) const;
   void PasteCells(const std::string &cells);
   void EmptyCell();
   void InsertColumn();

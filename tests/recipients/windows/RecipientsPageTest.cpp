@@ -278,6 +278,7 @@ TEST_F(RecipientsPage, CellsFillCellsAndMailboxesArePeople) {
   Grid().SetSelectedRow(0);
   Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
   Copy("Anna\tLyon\nRob\tNice\n");
+  ask.Answer(Modal::Yes); // replace
   Run("TBXPaste");
   EXPECT_THAT(Shown("Nom"), ElementsAre("Anna", "Rob"));
   EXPECT_THAT(Shown("Ville"), ElementsAre("Lyon", "Nice"));
@@ -292,6 +293,34 @@ TEST_F(RecipientsPage, CellsFillCellsAndMailboxesArePeople) {
   EXPECT_THAT(Shown("Email"),
               ElementsAre("zoe@x.example", "dan@x.example", "eve@x.example", "a@new.example", "b@new.example"));
   EXPECT_THAT(Shown("Nom"), ElementsAre("Martin, Zoe", "Dan", "", "Anna", "Rob"));
+}
+
+TEST_F(RecipientsPage, PastedPeopleWithoutAddressesTakeNobodysPlaceUnasked) {
+  const std::string list =
+      "Email\tNom\tVille\r\na@x.example\tAnn\tUlm\r\nb@x.example\tBob\tUlm\r\nc@x.example\tCem\t\r\n";
+  for (const char *column : {"Email", "Nom"})
+    for (const char *text : {"Anne Martin\tParis\nMarc Roy\tLyon", "Anne Martin\nMarc Roy"}) {
+      SCOPED_TRACE(std::string(column) + text);
+      Open(list);
+      Grid().SetSelectedRow(0);
+      Grid().SetSelectedCol(*Grid().getColByCaption(column));
+      Copy(text);
+      ask.Answer(Modal::No); // add
+      Run("TBXPaste");
+      EXPECT_THAT(Shown("Nom"), ElementsAre("Anne Martin", "Marc Roy", "Ann", "Bob", "Cem"));
+      EXPECT_THAT(Shown("Email"), ElementsAre("", "", "a@x.example", "b@x.example", "c@x.example"));
+    }
+  for (const auto &[column, text] : {std::pair("Ville", "Bonn\nRome"), {"Nom", "Anna\nRob\nJim"}}) {
+    Open(list);
+    ask.Asked.clear();
+    Grid().SetSelectedRow(0);
+    Grid().SetSelectedCol(*Grid().getColByCaption(column));
+    Copy(text);
+    Run("TBXPaste");
+    EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "a column of values";
+    EXPECT_EQ(List().GetCount(), 3);
+    EXPECT_THAT(Shown(column)[0], testing::AnyOf("Bonn", "Anna"));
+  }
 }
 
 TEST_F(RecipientsPage, PeopleAreFoundInALetterAndTheirNamesDivided) {
