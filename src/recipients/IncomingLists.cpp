@@ -328,6 +328,15 @@ static std::vector<std::string> RenamedWithMessage(const TDataList &before, cons
   return people;
 }
 
+std::string TIncomingLists::AboutMarked(const TDataList &former) const {
+  std::vector<std::string> cells;
+  const int email = List().GetFieldByContent(ContentKind::Email);
+  for (const TRow row : List().Rows())
+    if (row.GetFlag(RowFlag::Marked) && !TRow(former, row.Id()).GetFlag(RowFlag::Marked))
+      cells.emplace_back(row.GetField(email));
+  return cells.empty() ? "" : LocFormat("qsImportMarked", cells.size()) + NamesOf(cells);
+}
+
 int TIncomingLists::ReplaceWith(TImportedList imported) {
   emit BeforeRefresh();
   std::vector<std::string> lost = campaign_.Captions(), corrected;
@@ -355,7 +364,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   result += TextOfAddresses(imported, corrected,
                             imported.Several.empty() ? "" : List().getFieldCaption(imported.OtherAddresses));
-  if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
+  if (const std::string marked = AboutMarked({}); !marked.empty()) result += "||" + marked;
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageLostCol", used);
@@ -472,8 +481,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   const std::vector<std::string> *const kept =
       imported.Several.empty() ? nullptr : &filled[static_cast<size_t>(imported.OtherAddresses)];
   result += TextOfAddresses(imported, corrected, kept && !kept->empty() ? kept->front() : "");
-  if (const int marked = List().GetFlagCount(RowFlag::Marked) - former.GetFlagCount(RowFlag::Marked); marked > 0)
-    result += "||" + LocFormat("qsImportMarked", marked);
+  if (const std::string marked = AboutMarked(former); !marked.empty()) result += "||" + marked;
   std::vector<std::string> reached = AddressesOfMoved(List(), moved);
   std::ranges::move(ReachedBefore(List(), before), std::back_inserter(reached));
   std::vector<std::string> others; // who had the message there may still stand in the list

@@ -94,6 +94,8 @@ protected:
                bool canStop = true);
   /// What became of rows that came in, or why there are none.
   void TellImport(const std::string &text, int picture);
+  /// How many rows are marked that weren't so in `former`, and what stands there instead of an address: it may be about others.
+  std::string AboutMarked(const TDataList &former) const;
   TListHistory::TBeside Source(std::vector<std::string> moved = {});
   /// Who stays out of the list is as it was when somebody takes the step back.
   TListHistory::TBeside LeftOut();

@@ -135,6 +135,26 @@ static void AddOthersOf(std::string_view line, std::vector<TMailbox> &people) {
   for (const std::string &address : addresses) people.push_back({address + note, ""});
 }
 
+/// "Dave has left us, no more mails to him": it holds for whom it names, else for everybody, until a person has read it.
+static void NoteWish(std::string_view wish, std::vector<TMailbox> &people) {
+  constexpr size_t shortest = 3;
+  std::vector<std::string> names = ParseTokens(wish, " ,.;:!()\"'");
+  std::erase_if(names, [](const std::string &word) { return word.size() < shortest || LowerText(word) == word; });
+  const auto isNamed = [&](const TMailbox &person) {
+    const std::string owner = FoldText(person.Name + " " + person.Address);
+    return std::ranges::any_of(names,
+                               [&](const std::string &name) { return owner.find(FoldText(name)) != owner.npos; });
+  };
+  const bool isForAll = std::ranges::none_of(people, isNamed);
+  bool isNoted = false;
+  for (TMailbox &person : people)
+    if (IsEmail(person.Address) && (isForAll || isNamed(person))) {
+      person.Address += " (" + std::string(wish) + ")";
+      isNoted = true;
+    }
+  if (!isNoted) people.push_back({std::string(wish), ""});
+}
+
 std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided, bool isLetter) {
   std::vector<TMailbox> people;
   bool isList = isLetter; // with people above it
@@ -143,6 +163,7 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided, bool is
   bool isMail = false, isBelow = false; // in the text of the mail
   bool areItems = false;
   std::string_view wish; // "unsubscribed:" above some of them
+  std::vector<std::string_view> wishes;
   while (!text.empty()) {
     std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -172,7 +193,8 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided, bool is
       unaddressed = line;
     } else if (isList) { // a sentence: it may say that somebody wants no messages
       people.resize(before);
-      AddOthersOf(line, people);
+      if (line.find('@') == line.npos && NotesNo(std::string(line))) wishes.push_back(line);
+      else AddOthersOf(line, people);
     } else {
       return "";
     }
@@ -180,6 +202,8 @@ std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided, bool is
       if (IsEmail(people[i].Address)) people[i].Address += " (" + std::string(wish) + ")";
   }
   if (!unaddressed.empty() && !people.empty()) RefuseEntry(std::string(unaddressed));
+  for (const std::string_view each : wishes) NoteWish(each, people);
+  areItems |= !wishes.empty();
   const bool haveNames = std::ranges::any_of(people, [](const TMailbox &one) { // or signs that stand between columns
     return !one.Name.empty() || one.Address.find_first_of(",;|") != one.Address.npos;
   });

@@ -154,17 +154,21 @@ std::string ColumnsBetweenBlanks(std::string_view text) {
   return rows.find('@') != rows.npos && (hasHeadings || columns > 2) ? rows : "";
 }
 
-/// "Lyon" among people: it names nobody, and takes no name from the others.
+/// "Lyon" or "Dave has left us" among people: such lines take no name from the others.
 bool IsListButForWords(std::string_view text) {
   std::string people;
-  bool hasWords = false;
+  bool hasWords = false, saysNo = false, isTable = false;
   for (const std::string &line : ParseTokens(text, "\r\n")) {
-    const bool isWord = line.find_first_of("@,;|\t") == line.npos;
-    if (isWord && people.empty() && TDataContents::FromHeader(Trim(line)) != ContentKind::None) return false;
-    hasWords |= isWord;
-    if (!isWord) people += line + "\n";
+    const bool hasSigns = line.find_first_of(",;|\t") != line.npos;
+    if (hasSigns || line.find('@') != line.npos) {
+      people += line + "\n";
+      isTable |= hasSigns;
+    } else if (!people.empty() || TDataContents::FromHeader(Trim(line)) == ContentKind::None) {
+      hasWords = true;
+      saysNo |= NotesNo(line);
+    }
   }
-  return hasWords && !RowsOfMailboxes(people).empty();
+  return hasWords && ((saysNo && !isTable) || !RowsOfMailboxes(people).empty());
 }
 
 } // namespace

@@ -131,13 +131,14 @@ void TRecipients::MarkUnusable() {
 
 /// Of rows that were pasted. Whoever cuts some and pastes them here again knows them.
 void TRecipients::ShowUnusable(std::span<const TRow> added, bool areFromHere) {
-  const int email = List().GetFieldByContent(ContentKind::Email), before = List().GetFlagCount(RowFlag::Marked);
+  const int email = List().GetFieldByContent(ContentKind::Email);
   const auto isUsable = [email](const TRow &row) { return CanBeWrittenTo(row.GetField(email)); };
   if (email < 0 || std::ranges::all_of(added, isUsable)) return;
+  const TDataList former = List();
   MarkUnusableAddresses(List(), added);
   emit RowsMarked();
-  const int marked = List().GetFlagCount(RowFlag::Marked) - before;
-  if (marked && !areFromHere) TellImport(LocFormat("qsImportMarked", marked), Picture::Information);
+  if (const std::string marked = AboutMarked(former); !marked.empty() && !areFromHere)
+    TellImport(marked, Picture::Information);
 }
 
 /// By a rule, so that nobody has looked at each: the campaign's history names them, until they come back. Not another customer's

@@ -321,6 +321,24 @@ TEST_F(ForeignLists, AWordAmongPeopleTakesNothingFromThem) {
     }
 }
 
+TEST_F(ForeignLists, AWishWithoutAnAddressHoldsForWhomItNames) {
+  for (const auto &[wish, usable] : {std::pair("Dave unsubscribed", 2),
+                                     {"(Dave doesn't want any more mails)", 2},
+                                     {"Dave Reed hat den Newsletter abbestellt", 2},
+                                     {"no more newsletters for him please", 0}})
+    for (const std::string dave : {"dave@x.example", "Dave Reed <d.reed@x.example>", "Dave Reed dave@x.example"})
+      for (const bool isAbove : {true, false}) {
+        const std::string text =
+            "ann@x.example\n" + (isAbove ? wish + ("\n" + dave) : dave + "\n" + wish) + "\nbob@x.example";
+        Open("Email\r\nold@x.example\r\n");
+        recipients.InsertLines(-1, RowsOfSpreadsheet(PeopleOfMail(text, false), {0}, List()));
+        const std::vector<std::string> addresses = Values("Email");
+        EXPECT_EQ(std::ranges::count_if(addresses, CanBeWrittenTo), usable + 1) << text;
+        EXPECT_EQ(addresses.size(), 4U) << text;
+        EXPECT_THAT(ask.Asked.back(), testing::HasSubstr(wish));
+      }
+}
+
 TEST_F(ForeignLists, TheNamesOfColumnsAreNoGreeting) {
   const std::string list = "Name;Email;Newsletter?\nAnn;ann@x.example;no\nBob;bob@x.example;yes\n";
   for (const char *above : {"", "Our members\n\n", "Hello,\n"}) EXPECT_EQ(PeopleOfMail(above + list, false), list);
