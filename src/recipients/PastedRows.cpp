@@ -43,6 +43,18 @@ std::ptrdiff_t ColumnOfAddresses(std::string_view lines, std::ptrdiff_t usual) {
   return best;
 }
 
+/// No row of a spreadsheet: "Lyon" or "Dave unsubscribed" among them goes where people see that it is no address.
+std::string WithWordsAt(std::ptrdiff_t address, std::string_view lines) {
+  std::string rows;
+  while (!lines.empty()) {
+    const std::string_view line = lines.substr(0, std::min(lines.find('\n'), lines.size() - 1) + 1);
+    lines.remove_prefix(line.size());
+    if (line.find('\t') == line.npos && !TrimView(line).empty()) rows.append(static_cast<size_t>(address), '\t');
+    rows += line;
+  }
+  return rows;
+}
+
 /// Copied in a campaign, though the clipboard doesn't say so any more.
 bool AreWholeRows(const std::vector<std::string> &values, const TDataList &list) {
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
@@ -139,6 +151,7 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
     rows.Columns.clear();
     for (int field = 0; field < list.GetfieldCount(); ++field) rows.Columns.push_back(IfNotOwn(field, list));
   } else if (address >= 0 && email >= 0) {
+    if (address > 0) rows.Lines = WithWordsAt(address, rows.Lines);
     if (address == usual) return rows;
     if (chosen == email && usual >= address) { // the addresses meet, and names come before them in both
       rows.Columns.erase(rows.Columns.begin(), rows.Columns.begin() + (usual - address));

@@ -318,6 +318,7 @@ TEST_F(ForeignLists, AWordAmongPeopleTakesNothingFromThem) {
       EXPECT_THAT(Values("Email"), testing::IsSupersetOf({"ann@x.example", "bob@x.example"}));
       EXPECT_THAT(Values("Nom"), testing::IsSupersetOf({"Ann Lee", "Bob Hill"}));
       EXPECT_EQ(List().GetCount(), 4);
+      EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("Lyon"));
     }
 }
 
