@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr size_t LongestLetter = 1'000'000; // a list may have a million rows
+
 /// "regards, Bob" directly below the people; the end of the text without it.
 size_t BeginOfClosing(std::string_view text) {
   for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
@@ -156,6 +158,7 @@ std::string ColumnsBetweenBlanks(std::string_view text) {
 
 /// "Lyon" or "Dave has left us" among people: such lines take no name from the others.
 bool IsListButForWords(std::string_view text) {
+  if (text.size() > LongestLetter || text.find('@') == text.npos) return false;
   std::string people;
   bool hasWords = false, saysNo = false, isTable = false;
   for (const std::string &line : ParseTokens(text, "\r\n")) {
@@ -174,8 +177,7 @@ bool IsListButForWords(std::string_view text) {
 } // namespace
 
 std::string RowsOfLetter(std::string_view text) {
-  constexpr size_t longest = 1'000'000; // a list may have a million rows
-  const bool isLetter = text.size() <= longest && WithoutLetter(text).size() < TrimView(text).size() &&
+  const bool isLetter = text.size() <= LongestLetter && WithoutLetter(text).size() < TrimView(text).size() &&
                         std::ranges::any_of(ParseTokens(text, "\r\n"), HasSeveralMailboxes);
   return isLetter ? PeopleOfMail(text, false) : "";
 }
