@@ -3,8 +3,9 @@
 //   const TListHistory::TStep step(history);
 //   ... whatever changes the table, also with steps of its own
 //
-// A step keeps the table as it was before. Marks that it sets go with it, those that people set meanwhile stay. Copies share their text: that of a million rows takes 13 MB and a few
-// milliseconds, and the oldest steps go when all of them hold too much.
+// A step keeps the table as it was before. Marks that it sets go with it, those that people set meanwhile stay. Copies
+// share their text: that of a million rows takes 13 MB and a few milliseconds, and the oldest steps go when all of them
+// hold too much.
 //
 // Who changes rows or columns without a step, such as another list or a colleague who types into it, ends the history: nobody
 // can take back what he did before without taking that back, too. Results and sends only follow: they come again by themselves.

@@ -141,7 +141,7 @@ static void NoteWish(std::string_view wish, std::vector<TMailbox> &people) {
   std::vector<std::string> names = ParseTokens(wish, " ,.;:!()\"'");
   std::erase_if(names, [](const std::string &word) { return word.size() < shortest || LowerText(word) == word; });
   const auto isNamed = [&](const TMailbox &person) {
-    const std::string owner = FoldText(person.Name + " " + person.Address);
+    const std::string owner = FoldText(person.Name + " " + person.Address.substr(0, person.Address.find('@')));
     return std::ranges::any_of(names,
                                [&](const std::string &name) { return owner.find(FoldText(name)) != owner.npos; });
   };

@@ -326,7 +326,8 @@ TEST_F(ForeignLists, AWishWithoutAnAddressHoldsForWhomItNames) {
   for (const auto &[wish, usable] : {std::pair("Dave unsubscribed", 2),
                                      {"(Dave doesn't want any more mails)", 2},
                                      {"Dave Reed hat den Newsletter abbestellt", 2},
-                                     {"no more newsletters for him please", 0}})
+                                     {"no more newsletters for him please", 0},
+                                     {"Keine Example-Newsletter mehr", 0}})
     for (const std::string dave : {"dave@x.example", "Dave Reed <d.reed@x.example>", "Dave Reed dave@x.example"})
       for (const bool isAbove : {true, false}) {
         const std::string text =
