@@ -372,6 +372,11 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   std::string error;
   try {
     pass.client.send(deliveries, pass.built);
+    if (delivery.State == DeliveryState::Later &&
+        delivery.Breaks > 0) { // the server takes only so many over one connection
+      pass.record.Set(number, Delivery::Tried);
+      pass.client.send(deliveries, pass.built);
+    }
   } catch (const EFinalRefusal &failure) { // of the login, say: some servers lock an account after a few
     error = failure.what();
     pass.failures = mostFailures - 1;

@@ -18,6 +18,7 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <set>
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -618,6 +619,30 @@ TEST_F(Platform, NobodyWaitsForAProviderThatTakesNoMore) {
   for (int i = 0; i < 200 && mails.Reached().size() < 7; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
   EXPECT_THAT(mails.Reached(), SizeIs(7)) << "in the first minute";
+}
+
+TEST_F(Platform, AServerThatHangsUpNowAndThenHoldsUpNobody) {
+  const std::string settings = service.Data() + "../Service.ini";
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=60"));
+  service.Start();
+  std::set<std::string> addressed, written; // at the first try it hangs up, with or without a word
+  mails.OnRecipient = [&](const std::string &address) {
+    return address[1] % 2 == 0 && addressed.insert(address).second ? "-" : "";
+  };
+  mails.OnMessage = [&](const TMailServer::TMail &mail) {
+    const std::string &address = mail.Recipients[0];
+    return address[1] % 2 != 0 && written.insert(address).second ? "421 4.7.0 too many, closing" : "";
+  };
+  std::string list = "Email\tName\r\n";
+  for (int i = 0; i < 30; ++i) list += "a" + std::to_string(i) + "@x.example\tA\r\n";
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 30), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  const std::vector<std::string> reached = mails.Reached();
+  EXPECT_THAT(reached, SizeIs(30));
+  EXPECT_EQ(std::set(reached.begin(), reached.end()).size(), 30U) << "nobody twice";
 }
 
 TEST_F(Platform, WhoIsPutOffDoesntWaitForAllWhoseProviderRefuses) {
