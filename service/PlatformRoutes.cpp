@@ -76,6 +76,8 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
       fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nutc={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id,
                   state, DateOf(time), EncodeDateISO8601(TDateTime::FromUnixTime(time * 1000), true),
                   session.Recipients, session.Bounced, percent);
+  const int64_t left = session.Recipients - done - static_cast<int64_t>(missed.LeftOut.size());
+  if (!hasEnded && (!isAsking || session.IsLate) && left > 0) text += fmt::format("waiting={}\r\n", left);
   if (!hasEnded && !isAsking && !session.Problem.empty())
     text += "problem=" + TrimCtrlChars(Replace(session.Problem, "\r\n", " ")) + "\r\n";
   if (waits && session.AwaitsOthers && !life.Awaited.empty()) text += "awaited=" + NamesOfAwaited(life) + "\r\n";

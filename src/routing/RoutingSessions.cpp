@@ -134,12 +134,20 @@ bool TRoutingSessions::WaitsForAnswer() const {
   });
 }
 
-int TRoutingSessions::UnreachedPeople() const {
+int TRoutingSessions::CountPeople(int (*of)(const TRoutingSession &session)) const {
   int people = 0;
   const std::vector<std::string> tests = ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";");
   for (const TRoutingSession &item : items_)
-    if (!Contains(tests, item.Id)) people += item.Npai.value_or(0) - item.Undelivered;
+    if (!Contains(tests, item.Id)) people += of(item);
   return people;
+}
+
+int TRoutingSessions::UnreachedPeople() const {
+  return CountPeople([](const TRoutingSession &session) { return session.Npai.value_or(0) - session.Undelivered; });
+}
+
+int TRoutingSessions::WaitingPeople() const {
+  return CountPeople([](const TRoutingSession &session) { return session.Waiting; });
 }
 
 bool TRoutingSessions::OwesAnswer() const {
@@ -359,7 +367,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .Server = server,
                           .Problem = answer.ReadString(id, "problem"),
                           .Awaited = answer.ReadString(id, "awaited"),
-                          .LeftOut = static_cast<int>(people.size())};
+                          .LeftOut = static_cast<int>(people.size()),
+                          .Waiting = number("waiting").value_or(0)};
   if (session.State == RoutingState::Sending && IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);
     if (people.AreStopped()) session.Reason = cancelledByUser;

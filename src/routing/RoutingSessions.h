@@ -42,6 +42,7 @@ struct TRoutingSession {
   std::string Awaited = {};      // whose computers must first tell the restored platform who has said no
   int LeftOut = 0;               // people whom it hasn't reached, as they had been blocked or deleted by then
   int Undelivered = 0;           // of Npai, who may have the message another time
+  int Waiting = 0;               // people whom it has still to write to
   bool MayStop = false;          // it is known here to whom it is still being sent
 
   /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether
@@ -87,6 +88,8 @@ public:
   /// How many people the platform couldn't reach, as far as it has told, without those who may have the message another time.
   /// Tests don't count.
   int UnreachedPeople() const;
+  /// How many count as reached though the platform has still to write to them, as far as it has told.
+  int WaitingPeople() const;
   /// The platform has still to tell how a session has ended, or whom it couldn't reach.
   bool OwesAnswer() const;
 
@@ -151,6 +154,7 @@ private:
     std::vector<std::pair<std::string, RoutingVerdict>> Items;
   };
   void LoadCampaign();
+  int CountPeople(int (*of)(const TRoutingSession &session)) const;
   std::vector<std::string> Ids() const;
   std::vector<std::string> Servers() const;
   void Answered(const TNumbersAnswer &answer);

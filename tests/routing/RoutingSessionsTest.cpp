@@ -203,13 +203,14 @@ TEST_F(RoutingSessions, ThatAColleagueHasSeenEndStayStopped) {
   EXPECT_EQ(known.IsFinishedID("1-5")->Reason, 5);
 }
 
-TEST_F(RoutingSessions, MailOfTestsThatCameBackDoesntCount) {
+TEST_F(RoutingSessions, PeopleOfTestsDontCount) {
   Open("1-5");
   sessions.AddSession("1-8", {}, true);
-  answer = "[1-5]\r\nstate=1\r\nnpai=2\r\n[1-8]\r\nstate=1\r\nnpai=1\r\n";
+  answer = "[1-5]\r\nstate=1\r\nnpai=2\r\nwaiting=7\r\n[1-8]\r\nstate=1\r\nnpai=1\r\nwaiting=1\r\n";
   Ask();
   EXPECT_THAT(sessions.Items(), SizeIs(2));
   EXPECT_EQ(sessions.UnreachedPeople(), 2);
+  EXPECT_EQ(sessions.WaitingPeople(), 7);
 }
 
 TEST_F(RoutingSessions, NobodyIsAskedWhileNobodyLooks) {

@@ -129,6 +129,7 @@ TEST_F(Platform, APlannedMessageIsShownWithTheTimeThatWasChosen) {
   const TIni numbers = Numbers(id);
   EXPECT_EQ(numbers.ReadString(id, "state"), "3");
   EXPECT_EQ(numbers.ReadString(id, "utc"), EncodeDateISO8601(chosen, true)) << "not that of the service's clock";
+  EXPECT_EQ(numbers.ReadString(id, "waiting"), "2");
 }
 
 TEST_F(Platform, AQuestionThatWasHeldUpForHoursMailsNobody) {
@@ -693,6 +694,7 @@ TEST_F(Platform, ASessionThatCantGoOnSaysWhy) {
   }
   EXPECT_EQ(numbers.ReadString(id, "problem"), "451 4.7.1 enough for today");
   EXPECT_EQ(numbers.ReadString(id, "state") + " " + numbers.ReadString(id, "percent"), "1 33");
+  EXPECT_EQ(numbers.ReadString(id, "waiting"), "2");
   isRefusing = false;
   EXPECT_TRUE(Ends(id));
   EXPECT_EQ(problemAfterwards, "") << "it goes on";

@@ -129,7 +129,10 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   connect(repeat_, &QPushButton::clicked, this, [this] { Build(CountMails()); });
   connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, [this] {
     PostOnce(this, "sessions", [this] {
-      if (isVisible() && !made_.empty() && ParamsChanged()) Build(CountMails());
+      if (!isVisible() || made_.empty()) return;
+      // While it sends, the report stays as it is: somebody reads it.
+      const bool isOther = (workspace_.RoutingSessions.WaitingPeople() > 0) != (waiting_ > 0);
+      if (const TMails mails = CountMails(); isOther || made_ != State(mails)) Build(mails);
     });
   });
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
@@ -275,7 +278,8 @@ void TStatisticsView::Entered() {
     built_.clear();
     const std::string why = WhyNoneWillCome(workspace_);
     Tell(why.empty() ? Loc("qsReportNoResults") : why, false);
-  } else if (const TMails mails = CountMails(); made_ != State(mails)) {
+  } else if (const TMails mails = CountMails();
+             made_ != State(mails) || waiting_ != workspace_.RoutingSessions.WaitingPeople()) {
     return Build(mails);
   }
   ShowCommands();
@@ -288,6 +292,8 @@ void TStatisticsView::Build(const TMails &mails) {
   made_ = State(mails);
   const TCampaign &campaign = workspace_.Campaign;
   TReportSetup setup = SetupOf(workspace_);
+  waiting_ = workspace_.RoutingSessions.WaitingPeople();
+  setup.CampaignEmailCount = std::max<int64_t>(setup.CampaignEmailCount - waiting_, 0);
   setup.NPAI = mails.Returned;
   setup.Abuses = mails.Complaints;
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;

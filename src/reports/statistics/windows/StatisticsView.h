@@ -96,4 +96,5 @@ private:
   std::set<ReportPage> built_;
   int builds_ = 0;
   std::string made_; // State when the report was begun; empty without one
+  int waiting_ = 0;  // people who still waited at the platform then
 };

@@ -1,7 +1,9 @@
 #include "reports/statistics/windows/StatisticsView.h"
+#include "peers/RawServer.h"
 #include "reports/statistics/ClickedExample.h"
 #include "reports/statistics/windows/ReportingForm.h"
 #include "reports/statistics/windows/StatisticsPrint.h"
+#include "routing/RoutingSessions.h"
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
@@ -10,6 +12,7 @@
 #include <QPdfDocument>
 #include <QPdfSelection>
 #include <QToolButton>
+#include <atomic>
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -142,6 +145,28 @@ TEST_F(StatisticsView, MailThatCameBackCountsWhereverItWasCollected) {
   Make();
   EXPECT_THAT(InPage("document.getElementById('ResumeGlobal').innerText").Text(),
               HasSubstr("Messages that came back\t2 (1.0 % of recipients)"));
+}
+
+TEST_F(StatisticsView, WhoWaitsAtThePlatformHasNoMessageYet) {
+  std::atomic<int> waiting = 50;
+  TRawServer platform([&](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send(TRawServer::Ok("[1-1]\r\nstate=1\r\npercent=75\r\nwaiting=" + std::to_string(waiting) + "\r\n"));
+  });
+  workspace.Account.RoutServers = "127.0.0.1:" + std::to_string(platform.Port());
+  workspace.RoutingSessions.AddSession("1-1", {});
+  Make();
+  const auto shows = [&](const char *sent) {
+    return WaitUntil([&] {
+      return !Reporting().IsRunning() &&
+             InPage("document.querySelector('.card')?.innerText").Text().find(sent) != std::string::npos;
+    });
+  };
+  EXPECT_TRUE(shows("200"));
+  workspace.RoutingSessions.Ask();
+  EXPECT_TRUE(shows("150"));
+  waiting = 0;
+  workspace.RoutingSessions.Ask();
+  EXPECT_TRUE(shows("200"));
 }
 
 TEST_F(StatisticsView, AnOpenCampaignWithoutResultsSaysSo) {
