@@ -66,7 +66,7 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
                     : !waits                             ? Sending
                     : session.Start > std::time(nullptr) ? Scheduled
                                                          : Waiting;
-  const int64_t done = session.Delivered + session.Bounced,
+  const int64_t done = std::max<int64_t>(session.Delivered, 0) + session.Bounced,
                 time = session.Chosen ? session.Chosen : std::max(session.Created, session.Start);
   // Whoever unsubscribed meanwhile was neither.
   const int64_t percent = session.Stage == SessionStage::Done ? 100
@@ -85,6 +85,7 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);
   if (!missed.Doubtful.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(missed.Doubtful, " "));
   if (!missed.LeftOut.empty()) text += fmt::format("leftout={}\r\n", fmt::join(missed.LeftOut, " "));
+  if (session.HasForgotten()) text += "forgotten=true\r\n";
   if (hasEnded) text += fmt::format("overfor={}\r\nfinished=true\r\n", std::time(nullptr) - session.Since);
   return text + "\r\n";
 }

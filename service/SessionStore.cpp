@@ -97,8 +97,8 @@ bool TSessionStore::Refuse(std::string_view id) {
 
 bool TSessionStore::TakeEnd(std::string_view id, Ended how) {
   const std::lock_guard lock(mutex_);
-  TStatement change = database_.Prepare("UPDATE sessions SET stage = ? WHERE id = ? AND stage IN (0, 1, 2, 7) "
-                                        "RETURNING number");
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = ?, delivered = -1 WHERE id = ? AND "
+                                        "stage IN (0, 1, 2, 7) RETURNING number");
   const bool changed = change.Run(NumberOf(how == Ended::Delivered ? SessionStage::Done : SessionStage::Stopped), id);
   while (changed && change.Next()) {
   }
@@ -142,8 +142,9 @@ int64_t TSessionStore::AloneSince() {
 bool TSessionStore::GiveUp(std::string_view id, const std::optional<TMissedPeople> &missed) {
   const std::lock_guard lock(mutex_);
   TTransaction transaction(database_);
-  TStatement end = database_.Prepare("UPDATE sessions SET stage = iif(isLate, 5, ?) WHERE id = ? AND stage = 7 "
-                                     "RETURNING isLate");
+  TStatement end =
+      database_.Prepare("UPDATE sessions SET stage = iif(isLate, 5, ?), delivered = iif(isLate, delivered, "
+                        "-1) WHERE id = ? AND stage = 7 RETURNING isLate");
   if (!end.Run(NumberOf(missed ? SessionStage::Done : SessionStage::Broken), id)) return false;
   const bool isLate = end.Number(0) != 0;
   while (end.Next()) {

@@ -30,7 +30,8 @@ struct TSessionRow {
   SessionStage Stage = SessionStage::Announced;
   bool IsTest = false;
   int64_t Created = 0, Start = 0; // seconds since 1970
-  int64_t Recipients = 0, Delivered = 0, Bounced = 0;
+  int64_t Recipients = 0, Delivered = 0,
+          Bounced = 0;       // Delivered below 0: it went on after the backup, see HasForgotten
   std::string Problem = {};  // why it doesn't leave, or go on
   bool IsLate = false;       // nobody has got it: it is asked about for its time alone
   bool IsHeld = false;       // since a restore its program hasn't told who said no, see Life.h
@@ -40,6 +41,8 @@ struct TSessionRow {
   int64_t Chosen = 0;        // Start by the clock of its program, which people are shown; 0 when nobody chose it
 
   int64_t ShownStart() const { return Chosen ? Chosen : Start; }
+  /// It has ended in a former life: more people may have been refused than anybody here knows.
+  bool HasForgotten() const { return Delivered < 0; }
   /// Somebody may have said no, and only a program knows it.
   bool Waits(const TLife &life) const { return IsHeld || life.Holds || (AwaitsOthers && !life.Awaited.empty()); }
 };

@@ -143,7 +143,8 @@ int TRoutingSessions::CountPeople(int (*of)(const TRoutingSession &session)) con
 }
 
 int TRoutingSessions::UnreachedPeople() const {
-  return CountPeople([](const TRoutingSession &session) { return session.Npai.value_or(0) - session.Undelivered; });
+  return CountPeople(
+      [](const TRoutingSession &session) { return session.Npai ? *session.Npai - session.Undelivered : 0; });
 }
 
 int TRoutingSessions::WaitingPeople() const {
@@ -368,7 +369,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .Problem = answer.ReadString(id, "problem"),
                           .Awaited = answer.ReadString(id, "awaited"),
                           .LeftOut = static_cast<int>(people.size()),
-                          .Waiting = number("waiting").value_or(0)};
+                          .Waiting = number("waiting").value_or(0),
+                          .HasForgotten = EqualNoCase(answer.ReadString(id, "forgotten"), "true")};
   if (session.State == RoutingState::Sending && IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);
     if (people.AreStopped()) session.Reason = cancelledByUser;
@@ -444,7 +446,7 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
                         .Reason = session.Reason.value_or(missing.Reason),
                         .LeftOut = session.LeftOut,
                         .Undelivered = session.Undelivered,
-                        .Npai = session.Npai});
+                        .Npai = session.HasForgotten ? std::nullopt : session.Npai});
   records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
   if (const TFinishedRoutingID *record = records_.IsFinishedID(id)) TakeFinished(*record); // a colleague's may be older
   if (IsRoutingId(id)) {

@@ -44,6 +44,7 @@ struct TRoutingSession {
   int Undelivered = 0;           // of Npai, who may have the message another time
   int Waiting = 0;               // people whom it has still to write to
   bool MayStop = false;          // it is known here to whom it is still being sent
+  bool HasForgotten = false;     // the platform was restored since: Npai may lack some
 
   /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether
   /// it leaves all the same.

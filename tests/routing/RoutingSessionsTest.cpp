@@ -147,6 +147,14 @@ TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
   EXPECT_THAT(server.Requests(), SizeIs(1));
 }
 
+TEST_F(RoutingSessions, ARestoredPlatformTellsNoOldNumberOfBounces) {
+  Open("1-5");
+  answer = "[1-5]\r\nstate=1\r\nnpai=2\r\npercent=100\r\nforgotten=true\r\nfinished=true\r\n";
+  Ask();
+  EXPECT_EQ(sessions.Find("1-5")->Npai, std::nullopt);
+  EXPECT_EQ(sessions.UnreachedPeople(), 0);
+}
+
 TEST_F(RoutingSessions, ThatHaveBegunAreStoppedForWhoeverIsLeft) {
   Open("1-5");
   Reach({0, 1, 2});

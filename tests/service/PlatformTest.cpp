@@ -534,6 +534,26 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(reached("unconfirmed"), 0);
 }
 
+TEST_F(Platform, WhomItHasForgottenSinceTheBackupIsNotCountedAsNobody) {
+  std::atomic<bool> isOpen = true;
+  mails.OnRecipient = [&](const std::string &address) {
+    return address == "a@x.example" ? "550 5.1.1 unknown" : isOpen ? "450 4.2.0 later" : "550 5.1.1 unknown";
+  };
+  const std::string id = Announce(), backup = folder / "service.zip";
+  ASSERT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\n"), {}, 3), 200);
+  Confirm(id);
+  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "npai") != "1"; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  isOpen = false;
+  ASSERT_TRUE(Ends(id));
+  EXPECT_EQ(Numbers(id).ReadString(id, "npai") + Numbers(id).ReadString(id, "forgotten"), "3");
+  service.Restore(backup);
+  Ask(service, "/qv/told", "session\t" + id + "\tdelivered\r\nmark\t" + LifeMark());
+  ASSERT_TRUE(Ends(id));
+  EXPECT_EQ(Numbers(id).ReadString(id, "forgotten"), "true");
+}
+
 /// From Friday evening on, say: nobody looks before Monday, or after the holidays.
 TEST_F(Platform, AMailServerThatPutsEverybodyOffMakesNoBounces) {
   std::atomic<bool> isBroken = true;
