@@ -276,9 +276,9 @@ void TakeOpen(TDatabase &restored, const std::string &data, const std::string &f
     if (damaged) continue; // its owner is asked
     restored
         .Prepare("INSERT OR REPLACE INTO sessions(number, id, authId, stage, isTest, created, start, recipients, "
-                 "delivered, bounced, problem, isLate, isHeld, address, awaitsOthers, since, asked) SELECT number, id, "
-                 "authId, stage, isTest, created, start, recipients, delivered, bounced, problem, isLate, 1, address, "
-                 "1, since, asked FROM later.sessions WHERE id = ?")
+                 "delivered, bounced, problem, isLate, isHeld, address, awaitsOthers, since, asked, chosen) SELECT "
+                 "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced, problem, isLate, "
+                 "1, address, 1, since, asked, chosen FROM later.sessions WHERE id = ?")
         .Run(session.Id);
   }
 }

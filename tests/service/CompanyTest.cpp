@@ -577,6 +577,22 @@ TEST(Company, AClockThatJumpsAfterARestoreSaysNothingOfTheTimeBefore) {
     }
 }
 
+TEST(Company, ACampaignThatGoesOnAfterARestoreHasTheTimeThatWasChosen) {
+  const TTemporaryFolder backups;
+  const int64_t chosen = std::time(nullptr) + halfAnHour;
+  const TPlannedBackup backup(chosen);
+  backup.Restore();
+  const TSessionFiles files(backup.Data.Path(), backup.Id);
+  for (const std::string &file : {files.Message(), files.Recipients()}) {
+    ForcePath(FolderOf(file));
+    WriteFile(file, "x");
+  }
+  BackUp(backup.Data.Path(), backups / "service.zip");
+  backup.Restored().Execute("UPDATE sessions SET since = since + 1");
+  Restore(backup.Data.Path(), backups / "service.zip"); // over its last data
+  EXPECT_EQ(TSessionStore(backup.Data.Path()).Find(backup.Id)->Chosen, chosen);
+}
+
 TEST(Company, ACampaignKeepsItsTimeWhenTheClockIsPutRight) {
   const int64_t now = std::time(nullptr);
   for (const bool isClockOfProgram : {false, true}) { // wrong
