@@ -154,16 +154,18 @@ bool TDeliverer::SendNext(int64_t &behind) {
   if (session->Waits(store_.Life()) || MayHaveMissedNoes(*session)) return true;
   retries_[session->Id] = TTicks::now() + retryTime_; // unless it ends well
   problem_.clear();
+  isFinalRefusal_ = false;
   Outcome outcome = Outcome::Later;
   try {
     outcome = isPutOff ? Outcome::Done : Deliver(*session);
   } catch (const std::exception &error) {
+    PutOff(session->Id);
     store_.SetProblem(session->Id, WordsOf(error.what()));
     throw;
   }
   if (outcome == Outcome::Later) {
     if (!problem_.empty()) store_.SetProblem(session->Id, problem_);
-    retries_[session->Id] = TTicks::now() + retryTime_;
+    PutOff(session->Id);
     return true;
   }
   retries_.erase(session->Id);
@@ -172,6 +174,15 @@ bool TDeliverer::SendNext(int64_t &behind) {
   outcome == Outcome::Broken ? store_.Break(session->Id) : store_.End(session->Id);
   TSessionFiles(data_, session->Id).Delete();
   return true;
+}
+
+/// While nobody has its message it is tried again soon: once it is late its owner must say whether it leaves. Servers lock accounts
+/// that try often.
+void TDeliverer::PutOff(const std::string &id) {
+  constexpr int soon = 15; // times
+  const std::optional<TSessionRow> session = store_.Find(id);
+  const bool hasBegun = session && session->Stage == SessionStage::Sending;
+  retries_[id] = TTicks::now() + (hasBegun || isFinalRefusal_ ? retryTime_ : retryTime_ / soon);
 }
 
 static std::string_view NextLine(std::string_view &lines) {
@@ -247,10 +258,15 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   };
   pass.client.BeforeEnd = [&](const std::vector<TDelivery> &deliveries) {
     if (pass.hasBegun) return;
-    pass.isStopped = !store_.Begin(session.Id); // until now it could be taken back
-    if (pass.isStopped) throw ESpamError("stopped");
+    if (!store_.Begin(session.Id)) { // until now it could be taken back, or its owner be asked whether it leaves
+      const std::optional<TSessionRow> now = store_.Find(session.Id);
+      pass.isHeld = now && now->Stage == SessionStage::Asking;
+      pass.isStopped = !pass.isHeld;
+      throw ESpamError("stopped");
+    }
     const std::string &address = deliveries.front().Address;
     if (leftOut.Has(address) || IsLeftOut(session, address)) throw ESpamError("left out just now");
+    store_.SetCounts(session.Id, 1, pass.bounced); // without its record all would get it again
     pass.hasBegun = true;
   };
   struct TInUse { // Interrupt finds the client for as long as it lives
@@ -380,6 +396,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   } catch (const EFinalRefusal &failure) { // of the login, say: some servers lock an account after a few
     error = failure.what();
     pass.failures = mostFailures - 1;
+    isFinalRefusal_ = true;
   } catch (const ESpamError &failure) {
     if (delivery.State != DeliveryState::Refused) error = failure.what(); // else it concludes from several refusals
   } catch (...) {
@@ -397,7 +414,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     return TakeRefusals(pass);
   }
   pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Tried);
-  if (pass.isStopped || delivery.State == DeliveryState::LeftOut) return;
+  if (pass.isStopped || pass.isHeld || delivery.State == DeliveryState::LeftOut) return;
   if (!error.empty()) {
     problem_ = WordsOf(error);
     // It says nothing of this address, nor of those before, which were refused in a row.

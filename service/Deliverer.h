@@ -42,6 +42,7 @@ private:
   bool AreOthersLeft(const TSessionRow &session);
   bool MayHaveMissedNoes(const TSessionRow &session) const;
   bool MayGoOn(const std::string &id);
+  void PutOff(const std::string &id);
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   bool IsLeftOut(const TSessionRow &session, std::string_view line);
   struct TPass;
@@ -66,7 +67,8 @@ private:
   std::map<std::string, std::set<std::string>> leftOut_; // keys by sessions; under the lock
   std::map<std::string, int64_t> leftOutSizes_; // of the sessions' files of them, when they were last looked at
   TBusyTime busy_;
-  std::string problem_; // of the session at work
+  std::string problem_;         // of the session at work
+  bool isFinalRefusal_ = false; // the same: its server wants no other try soon
   std::atomic<TSPAM *> client_ = nullptr;
   std::mutex mutex_;
   std::condition_variable_any changed_;

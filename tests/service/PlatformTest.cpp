@@ -618,6 +618,21 @@ TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   EXPECT_THAT(mails.Reached(), SizeIs(2));
 }
 
+/// After a quarter of an hour its owner would have to say whether it leaves, and his computer may be off.
+TEST_F(Platform, ACampaignIsTriedAgainSoonWhileNobodyHasIt) {
+  const std::string settings = service.Data() + "../Service.ini";
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=45"));
+  service.Start();
+  std::atomic<int> asked = 0;
+  mails.OnRecipient = [&](const std::string &) { return ++asked <= 2 ? "450 4.2.0 greylisted" : ""; };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
+}
+
 TEST_F(Platform, NobodyWaitsForAProviderThatTakesNoMore) {
   const std::string settings = service.Data() + "../Service.ini";
   service.Kill();
@@ -826,6 +841,46 @@ TEST_F(Platform, NobodyGetsAMessageTwiceWhenTheRecordOfItsSendIsLost) {
   EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
   EXPECT_FALSE(DirectoryExists(sessions + "1-5")) << "of one that ended just as the service was killed";
+}
+
+TEST_F(Platform, SoItIsWhenTheServiceWasKilledBeforeItHadCounted) {
+  std::atomic<bool> isSlow = true;
+  mails.OnRecipient = [&](const std::string &address) {
+    for (int i = 0; i < 100 && isSlow && address == "b@x.example"; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  Confirm(id);
+  while (mails.Reached().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  service.Kill();
+  isSlow = false;
+  std::filesystem::remove(service.Data() + "Sessions/" + id + "/Delivered");
+  service.Start();
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
+}
+
+TEST_F(Platform, ACampaignThatIsAskedAboutAsItBeginsKeepsItsMessage) {
+  const std::string mark = LifeMark();
+  std::atomic<bool> isPutBack = false;
+  mails.OnRecipient = [&](const std::string &) {
+    if (!isPutBack.exchange(true)) Ask(service, "/qv/unsubscribed", "life\t" + mark + "\r\n*\t90000000000000\r\n");
+    return "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  Confirm(id);
+  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "state") != "0"; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_THAT(mails.Reached(), IsEmpty());
+  Ask(service, "/cancelCampaign2?lng=us&answer=send&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid"), "x");
+  Ask(service, "/qv/told", "session\t" + id + "\topen\r\nmark\t" + LifeMark());
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
 }
 
 TEST_F(Platform, ASendStopsWhenTheServiceNoticesThatItWasPutBack) {
