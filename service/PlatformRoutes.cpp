@@ -78,6 +78,7 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
                   session.Recipients, session.Bounced, percent);
   const int64_t left = session.Recipients - done - static_cast<int64_t>(missed.LeftOut.size());
   if (!hasEnded && (!isAsking || session.IsLate) && left > 0) text += fmt::format("waiting={}\r\n", left);
+  if (state == Scheduled) text += fmt::format("leavesin={}\r\n", session.Start - std::time(nullptr));
   if (!hasEnded && !isAsking && !session.Problem.empty())
     text += "problem=" + TrimCtrlChars(Replace(session.Problem, "\r\n", " ")) + "\r\n";
   if (waits && session.AwaitsOthers && !life.Awaited.empty()) text += "awaited=" + NamesOfAwaited(life) + "\r\n";

@@ -17,6 +17,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -43,6 +44,15 @@ bool Contains(const std::vector<std::string> &ids, std::string_view id) {
 std::string DateIn(const TIni &answer, const std::string &id) {
   const TDateTime utc = DecodeDateISO8601(answer.ReadString(id, "utc"), true);
   return utc ? FormatDateTime(dateFormat, UTCToLocal(utc)) : answer.ReadString(id, "date");
+}
+
+/// The platform's clock may have been put right while its machine was off, and nobody there knows by how much.
+void ShowRealTime(TRoutingSession &session, int secondsLeft) {
+  constexpr int64_t least = 120'000; // milliseconds; the answer took its time
+  const TDateTime leaves = UTCToLocal(IncSecond(UTCTimeNow(), secondsLeft));
+  if (std::abs(leaves.Milliseconds() - session.SendDate.Milliseconds()) < least) return;
+  session.SendDate = leaves;
+  session.Date = FormatDateTime(dateFormat, leaves);
 }
 
 bool IsScheduled(const std::vector<TDelayedRoutingID> &sessions) {
@@ -379,6 +389,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   if (TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id)) {
     session.SendDate = delayed->SendDate;
     session.EmitDate = delayed->EmitDate;
+    if (const std::optional<int> left = number("leavesin"); left && session.State == RoutingState::Scheduled)
+      ShowRealTime(session, *left);
     if (!session.AuthId.empty() && session.AuthId != std::exchange(delayed->AuthId, session.AuthId)) SaveDelayed();
   }
   Put(session);

@@ -147,6 +147,18 @@ TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
   EXPECT_THAT(server.Requests(), SizeIs(1));
 }
 
+TEST_F(RoutingSessions, AreShownWithTheTimeAtWhichTheyReallyLeave) {
+  Open("1-5");
+  const TDateTime now = TDateTime::Now(), chosen = IncMinute(now, 90);
+  sessions.AddSession("1-5", chosen);
+  for (const int minutes : {90, 30}) { // the second once the platform's clock was put right
+    answer = "[1-5]\r\nstate=3\r\nleavesin=" + std::to_string(minutes * 60) + "\r\n";
+    Ask();
+    EXPECT_NEAR(SecondsBetween(now, sessions.Find("1-5")->SendDate), minutes * 60, 60);
+  }
+  EXPECT_LE(SecondsBetween(sessions.Waiting().front().SendDate, chosen), 1);
+}
+
 TEST_F(RoutingSessions, ARestoredPlatformTellsNoOldNumberOfBounces) {
   Open("1-5");
   answer = "[1-5]\r\nstate=1\r\nnpai=2\r\npercent=100\r\nforgotten=true\r\nfinished=true\r\n";
