@@ -379,6 +379,7 @@ void TDeliverer::TakeRefusals(TPass &pass) {
 
 /// Whoever can't be reached now is left for another pass, unless the server takes nothing from anybody.
 void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
+  const bool isFirstTry = pass.record.Get(number) == Delivery::Waiting; // it may come days after the start
   pass.record.Announce(number);
   pass.record.Set(number, Delivery::Tried);
   pass.message->Fill(line, pass.built);
@@ -435,7 +436,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   }
   pass.failures = pass.limits = 0;
   pass.NoteAnswer(delivery.Address);
-  if (delivery.State == DeliveryState::Refused || since > longestTry)
+  if (delivery.State == DeliveryState::Refused || (since > longestTry && !isFirstTry))
     pass.refusals.push_back({number, delivery.Address, reply, isAboutAll});
   else problem_ = reply; // nobody waits for the others
 }

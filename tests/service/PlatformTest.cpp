@@ -130,6 +130,7 @@ TEST_F(Platform, APlannedMessageIsShownWithTheTimeThatWasChosen) {
   EXPECT_EQ(numbers.ReadString(id, "state"), "3");
   EXPECT_EQ(numbers.ReadString(id, "utc"), EncodeDateISO8601(chosen, true)) << "not that of the service's clock";
   EXPECT_EQ(numbers.ReadString(id, "waiting"), "2");
+  EXPECT_NEAR(numbers.ReadInteger(id, "leavesin"), 30 * 60, 60);
 }
 
 TEST_F(Platform, AQuestionThatWasHeldUpForHoursMailsNobody) {
@@ -581,6 +582,25 @@ TEST_F(Platform, AMailServerThatPutsEverybodyOffMakesNoBounces) {
   isBroken = false;
   EXPECT_TRUE(Ends(id));
   EXPECT_THAT(mails.Reached(), SizeIs(4));
+}
+
+TEST_F(Platform, WhoIsPutOffGetsAnotherTryHoweverLongASendTakes) {
+  std::atomic<bool> isSlow = true, isKnown = false;
+  mails.OnRecipient = [&](const std::string &address) {
+    for (int i = 0; i < 100 && isSlow && address == "b@x.example"; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return address == "c@x.example" && !isKnown.exchange(true) ? "451 4.2.0 greylisted" : "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\n"), {}, 3), 200);
+  Confirm(id);
+  while (mails.Reached().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  service.Kill();
+  isSlow = false;
+  TDatabase(service.Data() + "Service.db").Execute("UPDATE sessions SET start = start - 2 * 24 * 60 * 60");
+  service.Start();
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example", "c@x.example"));
 }
 
 /// The mail server refuses, or the service was off for a night.
