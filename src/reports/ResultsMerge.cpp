@@ -292,7 +292,9 @@ int BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places)
     (end == line.npos ? people.Certain : people.Doubtful).push_back(line.substr(0, end));
   }
   const int added = PutIntoBlacklists(folder, places, people);
-  DeleteFile(folder + ResultsFile::Unsubscribed);
+  const TFolderLock lock(folder);
+  if (ReadFileIfExists(folder + ResultsFile::Unsubscribed) == text) // else another computer has brought more meanwhile
+    DeleteFile(folder + ResultsFile::Unsubscribed);
   return added;
 }
 
@@ -359,7 +361,6 @@ std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePl
   files.Put(CampaignFile::Included, included.Text());
   if (merge.Counters.Hits > 0 || anew) PutRecipientList(files, campaign.Recipients);
   NoteChangedFiles(files, folder);
-  if (!merge.Said.IsEmpty()) files.Put(ResultsFile::Unsubscribed, TextOf(merge.Said));
   if (!anew) {
     PutIntoArchive(files, folder, delivered);
     if (last > 0) files.Put(ResultsFile::LastHit, message + "\t" + std::to_string(last) + "\r\n");
@@ -368,6 +369,9 @@ std::optional<TMergeCounters> TryMerge(const std::string &folder, const TMergePl
   {
     const TFolderLock lock(folder);
     if (seen.AreTouched(folder)) return std::nullopt;
+    if (!merge.Said.IsEmpty()) // the blacklists may not have those yet whom another computer has brought
+      files.Put(ResultsFile::Unsubscribed,
+                ReadFileIfExists(folder + ResultsFile::Unsubscribed).value_or("") + TextOf(merge.Said));
     files.Commit();
   }
   merge.Counters.Unsubscribed = BlacklistUnsubscribed(folder, places);

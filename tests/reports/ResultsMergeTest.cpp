@@ -1,6 +1,7 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
@@ -24,11 +25,14 @@
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
+#include <chrono>
 #include <ctime>
 #include <fcntl.h>
 #include <functional>
 #include <gmock/gmock.h>
+#include <optional>
 #include <sys/stat.h>
+#include <thread>
 #include <utility>
 
 using namespace testing;
@@ -188,6 +192,18 @@ TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
   Merge("202412240930\t" + Anne + "\t1\r\n");
   after.Load(campaign);
   EXPECT_EQ(WrittenText(before), WrittenText(after));
+}
+
+TEST_F(ResultsMerge, NoNoIsLostWhileAnotherComputerBringsMore) {
+  const std::string path = campaign + ResultsFile::Unsubscribed;
+  WriteFile(path, "anne@x.example\n");
+  std::optional<TFolderLock> busy(lists);
+  std::jthread slow([&] { HearUnsubscribed(campaign, {lists}); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  WriteFile(path, "bob@x.example\n");
+  busy.reset();
+  slow.join();
+  EXPECT_EQ(ReadFileIfExists(path), "bob@x.example\n");
 }
 
 TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {
