@@ -11,6 +11,11 @@ public:
     if (now > until_ + MostLate) since_ = now;
     until_ = now;
   }
+  /// Before a restart messages left from then until then.
+  void GoOn(int64_t since, int64_t until) {
+    since_ = since;
+    until_ = until;
+  }
   bool IsLate(const TSessionRow &session, int64_t now) const {
     const bool isPlanned = session.Chosen || session.Start > session.Created + AtOnce;
     const bool isBehindOthers = since_ <= session.Start + MostLate && now <= session.Start + MostBehind;

@@ -116,8 +116,20 @@ void TDeliverer::LeaveOut(const std::string &id, const std::vector<std::string> 
   for (const std::string &address : addresses) leftOut_[id].insert(lowercaseStringToMd5(address));
 }
 
+/// Campaigns that waited behind one that a restart interrupted still do.
+void TDeliverer::RememberBusyTime() {
+  for (const TSessionRow &session : store_.Open())
+    if (const std::string record = TSessionFiles(data_, session.Id).Record();
+        session.Stage == SessionStage::Sending && session.Since > 0 && FileExists(record))
+      busy_.GoOn(session.Since, FileTime(record) / 1'000'000'000);
+}
+
 void TDeliverer::Run() {
   const std::stop_token stop = thread_.get_stop_token();
+  try {
+    RememberBusyTime();
+  } catch (const std::exception &) { // then its owner is asked whether it leaves
+  }
   std::string told; // a line for each try would fill the disk of the journal
   for (int64_t behind = 0; !stop.stop_requested();) {
     bool isIdle = true;

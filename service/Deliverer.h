@@ -35,6 +35,7 @@ public:
 private:
   enum class Outcome { Done, Later, Broken };
   void Run();
+  void RememberBusyTime();
   bool SendNext(int64_t &behind);
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);

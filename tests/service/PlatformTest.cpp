@@ -653,6 +653,30 @@ TEST_F(Platform, ACampaignIsTriedAgainSoonWhileNobodyHasIt) {
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
 }
 
+TEST_F(Platform, WhatWaitsBehindOthersLeavesAlsoAfterARestart) {
+  std::atomic<bool> isSlow = true;
+  mails.OnRecipient = [&](const std::string &address) {
+    for (int i = 0; i < 100 && isSlow && address == "b@x.example"; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return "";
+  };
+  const std::string first = Announce();
+  EXPECT_EQ(Submit(first, Archive("Hello", people)), 200);
+  Confirm(first);
+  while (mails.Reached().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  const std::string planned = Announce();
+  EXPECT_EQ(Submit(planned, Archive("Hello", people), IncSecond(TDateTime::Now(), 2), 2, UTCTimeNow()), 200);
+  Confirm(planned);
+  service.Kill();
+  isSlow = false;
+  TDatabase(service.Data() + "Service.db")
+      .Execute("UPDATE sessions SET start = start - 3600, created = created - 7200, since = since - 7200");
+  service.Start();
+  EXPECT_TRUE(Ends(first));
+  EXPECT_TRUE(Ends(planned)) << "its owner needn't answer for it";
+  EXPECT_THAT(mails.Reached(), SizeIs(4));
+}
+
 TEST_F(Platform, NobodyWaitsForAProviderThatTakesNoMore) {
   const std::string settings = service.Data() + "../Service.ini";
   service.Kill();
