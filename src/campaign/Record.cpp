@@ -179,11 +179,11 @@ std::set<std::vector<std::string>> MessagesSentIn(const std::string &folder) {
   return messages;
 }
 
-std::string LastMessageSentIn(const std::string &folder) {
+std::string LastMessageSentIn(const std::string &folder, int64_t since) {
   std::pair<std::string, std::string> last; // their ids begin with the time
   for (const std::string &path : FilesOf(folder))
     if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) last = std::max(last, {head[0], head[4]});
-  return last.second;
+  return std::strtoll(last.first.c_str(), nullptr, 16) < since ? "" : last.second; // up to the "-"
 }
 
 int64_t LastBegun(const TRecordPlaces &places) {

@@ -79,8 +79,8 @@ std::set<std::string> ComputersOf(const std::string &folder);
 std::string MessageInWordings(const std::string &message, const std::vector<std::string> &others);
 /// The messages that were sent: of each the digests of its wordings.
 std::set<std::vector<std::string>> MessagesSentIn(const std::string &folder);
-/// The latest of them; empty without one.
-std::string LastMessageSentIn(const std::string &folder);
+/// The latest of them; empty without one. `since`: seconds since 1970.
+std::string LastMessageSentIn(const std::string &folder, int64_t since = 0);
 /// When a program last began to add to it, by its own clock: seconds since 1970. Throws EFileError.
 int64_t LastBegun(const TRecordPlaces &places);
 /// Of all campaigns in these folders that this message was sent with, by one of its digests: the folders of their records.

@@ -361,10 +361,22 @@ bool TSendChecks::FreeWhoHasNone() {
   return true;
 }
 
+/// Whatever others have sent with nearly this text, this is as good as a copy of it.
+void TSendChecks::NoteSameWords() {
+  TCampaign &campaign = session_.Campaign;
+  std::vector<std::string> sent = campaign.SentByOriginals();
+  const size_t known = sent.size();
+  for (const std::string &message : SentWithSameWords(session_))
+    if (std::ranges::find(sent, message) == sent.end()) sent.insert(sent.begin(), message);
+  if (sent.size() > known) campaign.NoteOriginals(sent);
+}
+
 /// A copy may be there to go on with a send that was stopped.
 bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
   TCampaign &campaign = session_.Campaign;
+  const std::string copied = campaign.Preferences.CopiedMessage;
+  NoteSameWords();
   order_.SameMessage = std::make_shared<TSameMessage>(session_);
   std::vector<std::string> others, people;
   std::vector<TMovedPerson> moved;
@@ -402,7 +414,10 @@ bool TSendChecks::MayRepeat() {
        .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
        .leave = "qsDontSend",
        .enterLeaves = true});
-  if (!act) return false;
+  if (!act) {
+    campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.CopiedMessage = copied; });
+    return false;
+  }
   if (act != "qsSendToOthers") {
     RepeatFor(others, moved, std::move(known));
     return true;

@@ -7,6 +7,7 @@
 #include "campaign/ElsewherePeople.h"
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
+#include "campaign/WordSketch.h"
 #include "data/RowsWhere.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
@@ -25,6 +26,8 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
+#include <ctime>
 #include <iterator>
 #include <map>
 #include <memory>
@@ -276,6 +279,39 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
       }
   }
   return {people.begin(), people.end()};
+}
+
+std::vector<std::string> SentWithSameWords(const TSession &session) {
+  constexpr int64_t days = 5; // fewer than between two weekly newsletters
+  const TCampaign &campaign = session.Campaign;
+  const std::string words = campaign.Words();
+  int64_t since = std::time(nullptr) - days * 24 * 3600;
+  if (campaign.Preferences.SessionCount > 0 && !campaign.HasNewText()) // somebody was asked about the earlier ones
+    since = std::max(since, LastBegun(campaign.RecordPlaces()) + 1);
+  const auto isSame = [&](const TCampaignFolder &other) { // an agency changes a letter for the next customer
+    const std::vector<std::string> others = campaign.OthersAmong(other.SentFor);
+    const bool areColleagues = std::ranges::all_of(others, [](const std::string &company) {
+      return company.find('@') != company.npos; // where anybody gets a mailbox
+    });
+    return areColleagues ? SayNearlySame(words, other.SentWords) : words == other.SentWords;
+  };
+  std::vector<std::pair<std::string, std::string>> sent; // words and digests
+  std::vector<std::string> former;                       // words of earlier ones
+  for (const std::string &campaigns : session.CampaignPlaces())
+    for (const TCampaignFolder &other : CampaignFolders(campaigns)) {
+      if (other.SentWords.empty() || other.RecordId == campaign.Id || !isSame(other)) continue;
+      try {
+        const std::string message = LastMessageSentIn(RecordPlacesOf(campaigns + "-/", other.RecordId).Shared, since);
+        if (message.empty()) former.push_back(other.SentWords);
+        else sent.emplace_back(other.SentWords, message);
+      } catch (const EFileError &) { // a colleague's, that this person may not read
+      }
+    }
+  std::vector<std::string> messages;
+  for (const auto &[said, message] : sent)
+    if (std::ranges::all_of(former, [&](const std::string &frame) { return ShareNewWords(words, said, frame); }))
+      messages.push_back(message);
+  return messages;
 }
 
 std::optional<TReportedSend> SentUnknownHere(const TSession &session) {

@@ -34,6 +34,8 @@ std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder)
       campaign.FormerMessages = settings.ReadString("Tracking", "FormerIDs");
       campaign.SignatureId = settings.ReadString("Others", "SigID");
       campaign.WebCopyId = settings.ReadString("Others", "WCID");
+      campaign.SentWords = settings.ReadString("Others", "SentWords");
+      campaign.SentFor = settings.ReadString("Others", "SentFor");
       campaign.RecordId = RecordIdOf(campaignsFolder + campaign.Name + "/");
     } catch (const ETovarelle &) {
       // It is only looked at.

@@ -9,6 +9,7 @@ struct TCampaignFolder {
   std::string FormerMessages;               // see campaign/FormerMessages.h
   std::string SignatureId, WebCopyId;       // what it has chosen
   std::string RecordId;                     // see campaign/Record.h
+  std::string SentWords, SentFor;           // what it has sent last (campaign/WordSketch.h), and for which companies
 };
 /// Sorted by name. Reads the settings of all of them, many at once.
 std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder);

@@ -74,6 +74,39 @@ TEST(WordSketch, TracesTellTheSameOfMessagesOfOneFamily) {
   EXPECT_FALSE(share(june, june, "b"));
 }
 
+TEST(WordSketch, NewOffersInTheSameFrameAreNoCorrection) {
+  const std::string frame = foot +
+                            " Opening hours: Monday to Friday from 9 to 18, Saturday from 9 to 13. Phone 0117 555 "
+                            "010. Follow us on Facebook and Instagram. All prices include VAT, while stocks last. "
+                            "Can't read this message? Open it in your browser.";
+  const struct {
+    const char *Former, *Tuesday, *Colleague, *Friday;
+  } weeks[] = {
+      {"Offers of the week: garden chair Oslo 49 pounds, parasol Rimini 89 pounds, table Bergen 129 pounds.",
+       "Offers of the week: wheelbarrow Max 59 pounds, hedge trimmer Green 99 pounds, lawn seed 12 pounds.",
+       "Our offers of the week: Wheelbarrow Max for 59 pounds, hedge trimmer Green for 99, lawn seeds for 12 pounds!",
+       "Offers of the week: barbecue Texas 149 pounds, charcoal 8 pounds, picnic blanket 15 pounds."},
+      {"Menu of the week. Monday: lentil soup. Tuesday: roast chicken with rice. Wednesday: lasagne.",
+       "Menu of the week. Monday: tomato soup. Tuesday: beef stew with potatoes. Wednesday: risotto.",
+       "This week's menu. Monday: tomato soup. Tuesday: beef stew and potatoes. Wednesday: mushroom risotto.",
+       "Menu of the week. Monday: pea soup. Tuesday: meatballs with noodles. Wednesday: pancakes."},
+      {"This week: apples 2.50, pears 3.20.", "This week: plums 2.90, cherries 5.40.",
+       "New this week: cherries 5.40, plums 2.90!", "This week: grapes 4.10, walnuts 7.80."},
+      {"Le marché de la semaine : fraises de Plougastel, asperges vertes, fromage de chèvre.",
+       "Le marché de la semaine : tomates anciennes, melons de Cavaillon, miel de lavande.",
+       "Au marché cette semaine : tomates anciennes, melon de Cavaillon et miel de lavande !",
+       "Le marché de la semaine : haricots verts, pêches blanches, saucisson sec."},
+  };
+  for (const auto &week : weeks) {
+    const auto sketch = [&](const char *text) { return SketchOfWords(text + frame); };
+    const std::string former = sketch(week.Former), tuesday = sketch(week.Tuesday);
+    EXPECT_TRUE(SayNearlySame(sketch(week.Colleague), tuesday)) << week.Colleague;
+    EXPECT_TRUE(ShareNewWords(sketch(week.Colleague), tuesday, former)) << week.Colleague;
+    EXPECT_FALSE(ShareNewWords(sketch(week.Friday), tuesday, former)) << week.Friday;
+    EXPECT_TRUE(ShareNewWords(tuesday, tuesday, tuesday)) << "the same every week";
+  }
+}
+
 TEST(WordSketch, ReadsWhateverAFileHolds) {
   EXPECT_FALSE(SayNearlySame("0", SketchOfWords(june)));
   EXPECT_FALSE(SayNearlySame(std::string(1 << 20, 'z'), SketchOfWords(june)));

@@ -555,6 +555,57 @@ TEST_F(SendSession, ACopyThatSomebodyHasCorrectedIsTheMessageThatWasSent) {
   }
 }
 
+/// Two colleagues have typed it, and neither has copied the other's campaign.
+TEST_F(SendSession, WhoHasNearlyTheSameTextFromACampaignOfItsOwnIsAskedAbout) {
+  const std::string foot =
+      " You get this newsletter as a customer of Martin & Sons, 12 Harbour Street, Bristol. If you "
+      "don't want it any more, unsubscribe here. All prices include VAT.";
+  const auto begin = [&](const std::string &name, const std::string &text, const char *sender = "shop@example.org") {
+    const TCampaignPreferences settings = campaign().Preferences;
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / ("CampaignPath/" + name + "/")));
+    campaign().Content.Change([&](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = sender;
+      message.HeaderInfos.Subject = "News of our shop";
+    });
+    campaign().ChangePreferences([&](TCampaignPreferences &preferences) { preferences.Smtp = settings.Smtp; });
+    MakeList(3);
+    Write(text + foot);
+    ask.Asked.clear();
+  };
+  const auto age = [&](const std::string &record) { // by two weeks
+    for (const std::string &file : GetFiles(record, "*")) {
+      const std::string time = FileNameOf(file).substr(0, 8);
+      char earlier[9];
+      std::snprintf(earlier, sizeof earlier, "%08llx", std::strtoull(time.c_str(), nullptr, 16) - 14 * 24 * 3600);
+      WriteFile(file, Replace(ReadFile(file), time, earlier));
+    }
+  };
+  begin("First", "Garden chairs and parasols at half price: our summer sale begins on Monday the 6th of July.",
+        "anna@gmail.com");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string first = campaign().RecordPlaces().Shared;
+  begin("Second", "Garden chairs and parasols for half the price! Our summer sale starts on Monday the 6th of July.",
+        "ben@gmail.com");
+  workspace->Recipients.InsertLines(-1, {"new@x.example", {list().GetFieldByContent(ContentKind::Email)}});
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("another version"), HasSubstr("First"), HasSubstr(Address(2)))));
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Reached().size(), 4U);
+
+  age(first);
+  age(campaign().RecordPlaces().Shared);
+  begin("Third", "Apples, pears and new wine are waiting in the old barn.");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  begin("Fourth", "Wool socks, candles and warm blankets have just come in.");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "only the frame is the same";
+}
+
 /// Whoever has it from elsewhere since then is asked about.
 TEST_F(SendSession, ThatPeopleGetTheCorrectedMessageOnceMoreIsAskedOnce) {
   const std::string letter = "Dear customers, our summer sale begins on %s. You'll find garden chairs, tables and "
