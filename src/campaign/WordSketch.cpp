@@ -79,13 +79,14 @@ bool SaysSomethingElse(std::string_view sketch, std::string_view later) {
 }
 
 bool ShareNewWords(std::string_view sketch, std::string_view other, std::string_view former) {
+  constexpr int mostMistyped = 3; // words
   const std::vector<std::string_view> theirs = HashesOf(other), known = HashesOf(former);
   std::vector<std::string_view> added, common;
   std::ranges::set_difference(HashesOf(sketch), known, std::back_inserter(added));
   for (const auto &words : {theirs, known}) // what is behind may be missing there
     if (words.size() == MostHashes) std::erase_if(added, [&](std::string_view hash) { return hash > words.back(); });
   std::ranges::set_intersection(added, theirs, std::back_inserter(common));
-  return 2 * common.size() >= added.size();
+  return std::ssize(added) <= mostMistyped || 2 * common.size() >= added.size();
 }
 
 std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family) {

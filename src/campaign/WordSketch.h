@@ -11,7 +11,8 @@ std::string SketchOfWords(std::string_view text);
 bool SayNearlySame(std::string_view sketch, std::string_view other);
 /// The second has so many new words that nobody has only corrected the first, however short that is.
 bool SaysSomethingElse(std::string_view sketch, std::string_view later);
-/// Of the words of the first that `former` lacks, the other one has most: not only the frame of their template is the same.
+/// Of the words of the first that `former` lacks, the other one has most, or they are too few to tell: not only the frame of their
+/// template is the same.
 bool ShareNewWords(std::string_view sketch, std::string_view other, std::string_view former);
 /// For who sees no other sketch: numbers in decimal digits. Two messages that say nearly the same have one of them in common, but
 /// for a few in a hundred; only within a `family`.

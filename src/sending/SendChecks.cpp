@@ -4,6 +4,7 @@
 #include "campaign/DeletedPeople.h"
 #include "campaign/ElsewherePeople.h"
 #include "campaign/FolderState.h"
+#include "data/RowsWhere.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -361,14 +362,38 @@ bool TSendChecks::FreeWhoHasNone() {
   return true;
 }
 
-/// Whatever others have sent with nearly this text, this is as good as a copy of it.
-void TSendChecks::NoteSameWords() {
+/// Somebody of the list gets the other campaign, too.
+static bool HasReaderOf(const TDataList &list, const std::string &folder) {
+  TCampaignDocument other;
+  try {
+    other.Load(folder);
+  } catch (const ETovarelle &) { // a colleague's, that this person may not read
+    return false;
+  }
+  std::unordered_set<std::string> people;
+  const int email = list.GetFieldByContent(ContentKind::Email),
+            emailThere = other.Recipients.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : other.Recipients.Rows()) people.insert(LowerText(TrimView(row.GetField(emailThere))));
+  return CountWhere(list.Rows(),
+                    [&](const TRow &row) { return people.contains(LowerText(TrimView(row.GetField(email)))); }) > 0;
+}
+
+/// Whatever others have sent with nearly this text, this is as good as a copy of it. What they have planned leaves while nobody
+/// is there to be asked.
+bool TSendChecks::MayRepeatWords() {
   TCampaign &campaign = session_.Campaign;
-  std::vector<std::string> sent = campaign.SentByOriginals();
+  const TSameWords same = FindSameWords(session_);
+  std::vector<std::string> names, sent = campaign.SentByOriginals();
+  RunLong(false, [&, list = campaign.Recipients](TProgress *) {
+    for (const std::string &folder : same.Planned)
+      if (HasReaderOf(list, folder)) names.push_back(LastFolder(folder));
+  });
+  if (!names.empty() && !MaySend("qsSendSameWordsPlanned", names)) return false;
   const size_t known = sent.size();
-  for (const std::string &message : SentWithSameWords(session_))
+  for (const std::string &message : same.Sent)
     if (std::ranges::find(sent, message) == sent.end()) sent.insert(sent.begin(), message);
   if (sent.size() > known) campaign.NoteOriginals(sent);
+  return true;
 }
 
 /// A copy may be there to go on with a send that was stopped.
@@ -376,7 +401,7 @@ bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
   TCampaign &campaign = session_.Campaign;
   const std::string copied = campaign.Preferences.CopiedMessage;
-  NoteSameWords();
+  if (!MayRepeatWords()) return false;
   order_.SameMessage = std::make_shared<TSameMessage>(session_);
   std::vector<std::string> others, people;
   std::vector<TMovedPerson> moved;

@@ -75,7 +75,7 @@ private:
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
-  void NoteSameWords();
+  bool MayRepeatWords();
   bool MayRepeat();
   void RepeatFor(const std::vector<std::string> &others, const std::vector<TMovedPerson> &moved, std::string known);
   void LeaveToOthers(const std::vector<std::string> &people);

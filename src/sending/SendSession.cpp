@@ -18,6 +18,7 @@
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
 #include "sending/UsedServers.h"
+#include "session/CampaignFolders.h"
 #include "session/Senders.h"
 #include "session/SharedFiles.h"
 #include "shared/Acts.h"
@@ -294,6 +295,16 @@ static void NoteOtherText(const TCampaign &campaign) try {
 } catch (const EFileError &) { // nor can the send write there, and says so
 }
 
+/// Colleagues who write nearly the same are asked, also while it leaves or waits for its time.
+static void NoteWords(const TSession &session) try {
+  const TCampaign &campaign = session.Campaign;
+  const TRecordPlaces places = campaign.RecordPlaces();
+  MakeRecordFolder(places);
+  WriteFile(places.Shared + SentWordsFile,
+            campaign.Words() + " " + MessageInWordings(DigestOfMessage(session), campaign.SentByOriginals()));
+} catch (const EFileError &) { // the send itself waits for the disk
+}
+
 // The session
 
 void TSendSession::Begin() {
@@ -317,6 +328,7 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) {
     TSenders(session_).Note(campaign);
     NoteOtherText(campaign);
+    NoteWords(session_);
     campaign.ChangePreferences([&](TCampaignPreferences &settings) {
       settings.IsSenderAgreed |= settings.IsSenderGiven;
       const std::string company = CompanyOf(Trim(campaign.Content.HeaderInfos.FromMail));

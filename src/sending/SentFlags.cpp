@@ -281,7 +281,7 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
   return {people.begin(), people.end()};
 }
 
-std::vector<std::string> SentWithSameWords(const TSession &session) {
+TSameWords FindSameWords(const TSession &session) {
   constexpr int64_t days = 5; // fewer than between two weekly newsletters
   const TCampaign &campaign = session.Campaign;
   const std::string words = campaign.Words();
@@ -295,23 +295,39 @@ std::vector<std::string> SentWithSameWords(const TSession &session) {
     });
     return areColleagues ? SayNearlySame(words, other.SentWords) : words == other.SentWords;
   };
-  std::vector<std::pair<std::string, std::string>> sent; // words and digests
-  std::vector<std::string> former;                       // words of earlier ones
+  std::vector<std::string> message = campaign.SentByOriginals();
+  message.push_back(DigestOfMessage(session));
+  const auto willLeaveOut = [&](const TRecordPlaces &planned) { // whoever gets the same message from here
+    const std::vector<std::string> there =
+        ParseTokens(ReadFileIfExists(planned.Shared + SentWordsFile).value_or(""), " ");
+    return std::ranges::find_first_of(there, message) != there.end();
+  };
+  struct TOther {
+    std::string Words, Message, Planned;
+  };
+  std::vector<TOther> others;
+  std::vector<std::string> former; // words of earlier ones
   for (const std::string &campaigns : session.CampaignPlaces())
     for (const TCampaignFolder &other : CampaignFolders(campaigns)) {
       if (other.SentWords.empty() || other.RecordId == campaign.Id || !isSame(other)) continue;
+      const std::string folder = campaigns + other.Name + "/";
+      const TRecordPlaces record = RecordPlacesOf(folder, other.RecordId);
       try {
-        const std::string message = LastMessageSentIn(RecordPlacesOf(campaigns + "-/", other.RecordId).Shared, since);
-        if (message.empty()) former.push_back(other.SentWords);
-        else sent.emplace_back(other.SentWords, message);
+        const std::string last = LastMessageSentIn(record.Shared, since);
+        const bool isPlanned = !TextOfOthersPlan(record).empty() && !willLeaveOut(record);
+        if (last.empty() && !isPlanned) former.push_back(other.SentWords);
+        else others.push_back({other.SentWords, last, isPlanned ? folder : ""});
       } catch (const EFileError &) { // a colleague's, that this person may not read
       }
     }
-  std::vector<std::string> messages;
-  for (const auto &[said, message] : sent)
-    if (std::ranges::all_of(former, [&](const std::string &frame) { return ShareNewWords(words, said, frame); }))
-      messages.push_back(message);
-  return messages;
+  TSameWords same;
+  for (const TOther &other : others) {
+    if (!std::ranges::all_of(former, [&](const auto &frame) { return ShareNewWords(words, other.Words, frame); }))
+      continue;
+    if (!other.Message.empty()) same.Sent.push_back(other.Message);
+    if (!other.Planned.empty()) same.Planned.push_back(other.Planned);
+  }
+  return same;
 }
 
 std::optional<TReportedSend> SentUnknownHere(const TSession &session) {

@@ -46,9 +46,13 @@ std::vector<std::string> CampaignsWithMessage(const TSession &session, const std
 std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, const TDataList &list,
                                                    const std::vector<std::string> &addresses,
                                                    const std::vector<std::string> &campaigns);
-/// Colleagues may have typed nearly the same text into campaigns of their own: what others have sent so in the last days, by digests.
-/// Not next week's newsletter, nor the next offers in the same frame.
-std::vector<std::string> SentWithSameWords(const TSession &session);
+/// Colleagues may have typed nearly the same text into campaigns of their own. Not those with next week's newsletter, nor with
+/// the next offers in the same frame.
+struct TSameWords {
+  std::vector<std::string> Sent;    // in the last days: digests of messages
+  std::vector<std::string> Planned; // folders of campaigns that wait for their time
+};
+TSameWords FindSameWords(const TSession &session);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks
 /// people here: the one that had reached most.
 std::optional<TReportedSend> SentUnknownHere(const TSession &session);

@@ -1,11 +1,13 @@
 #include "session/CampaignFolders.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/Record.h"
 #include "shared/EachAtOnce.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
+#include <algorithm>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
@@ -34,9 +36,12 @@ std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder)
       campaign.FormerMessages = settings.ReadString("Tracking", "FormerIDs");
       campaign.SignatureId = settings.ReadString("Others", "SigID");
       campaign.WebCopyId = settings.ReadString("Others", "WCID");
-      campaign.SentWords = settings.ReadString("Others", "SentWords");
       campaign.SentFor = settings.ReadString("Others", "SentFor");
       campaign.RecordId = RecordIdOf(campaignsFolder + campaign.Name + "/");
+      campaign.SentWords =
+          ReadFileIfExists(RecordPlacesOf(campaignsFolder + "-/", campaign.RecordId).Shared + SentWordsFile)
+              .value_or(settings.ReadString("Others", "SentWords"));
+      campaign.SentWords.resize(std::min(campaign.SentWords.find(' '), campaign.SentWords.size()));
     } catch (const ETovarelle &) {
       // It is only looked at.
     }

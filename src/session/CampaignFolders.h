@@ -4,6 +4,9 @@
 #include <string>
 #include <vector>
 
+/// Beside the files of a record: what its latest send says, and behind a blank the digests of its message. The settings of the campaign tell it only once that has ended.
+inline constexpr const char *SentWordsFile = ".words";
+
 struct TCampaignFolder {
   std::string Name, CampaignId, TrackingId; // ids are empty for what is no campaign, or can't be read
   std::string FormerMessages;               // see campaign/FormerMessages.h

@@ -104,6 +104,7 @@ TEST(WordSketch, NewOffersInTheSameFrameAreNoCorrection) {
     EXPECT_TRUE(ShareNewWords(sketch(week.Colleague), tuesday, former)) << week.Colleague;
     EXPECT_FALSE(ShareNewWords(sketch(week.Friday), tuesday, former)) << week.Friday;
     EXPECT_TRUE(ShareNewWords(tuesday, tuesday, tuesday)) << "the same every week";
+    EXPECT_TRUE(ShareNewWords(SketchOfWords(week.Tuesday + frame + " Welcom"), tuesday, tuesday)) << "mistyped";
   }
 }
 

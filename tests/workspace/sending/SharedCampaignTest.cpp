@@ -80,6 +80,35 @@ protected:
     EXPECT_THAT(reached, SizeIs(people));
     EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
   }
+  static constexpr const char *Sale =
+      "Garden chairs and parasols at half price: our summer sale begins on Monday the 6th of July.";
+  /// To one of the same people, in a campaign of his own.
+  void WriteNearlyTheSame(TWorkspace &colleague) {
+    colleague.Program.CheckList = 0;
+    colleague.Sending.OthersPatience = {};
+    EXPECT_TRUE(colleague.CheckWorkFolders());
+    EXPECT_TRUE(colleague.Campaigns.NewCampaign(Other()));
+    colleague.Campaign.Content.Change([&](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos = campaign().Content.HeaderInfos;
+      message.HeaderInfos.Subject = "Summer sale";
+    });
+    colleague.Campaign.ChangePreferences(
+        [&](TCampaignPreferences &preferences) { preferences.Smtp = campaign().Preferences.Smtp; });
+    const std::string text = Replace(Replace(Sale, "at half price:", "for half the price!"), "Monday the", "Monday,");
+    colleague.Campaign.Content.SetBoth("<p>" + text + "</p>", text);
+    EXPECT_EQ(colleague.Recipients.ImportText("Email\r\nA0@x.example\r\n"), 1);
+  }
+  std::string SendAs(TWorkspace &colleague) {
+    ask.Asked.clear();
+    std::optional<std::string> end;
+    const auto connection =
+        QObject::connect(&colleague.Sending, &TSendSession::Ended, [&](const std::string &told) { end = told; });
+    colleague.Sending.DoSendCampaign(false);
+    EXPECT_TRUE(WaitUntil([&] { return end.has_value(); }));
+    QObject::disconnect(connection);
+    return end.value_or("never ended");
+  }
   std::string Stored(const char *file) const { return Stored(Folder(), file); }
   static std::string Stored(const std::string &folder, const char *file) { return ReadFile(folder + file); }
   std::string Other() const { return disk / "CampaignPath/Summer/"; }
@@ -323,6 +352,41 @@ TEST_F(SharedCampaign, WhoSendsWhatAColleagueHasPlannedIsAskedAndTheColleagueHea
   EXPECT_THAT(SentFlags(), Each("1"));
   EXPECT_LE(FirstSending(campaign().Preferences), TDateTime::Now()) << "not the time of the plan";
   EXPECT_THAT(campaign().History.ToText(), Not(HasSubstr("Nobody has received")));
+}
+
+/// Nobody is there to be asked when it leaves.
+TEST_F(SharedCampaign, WhoSendsNearlyTheTextThatAColleagueHasPlannedIsAsked) {
+  MakeList(2);
+  Write(Sale);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const auto sendAsColleague = [this] {
+    TWorkspace colleague(settings, ask, dialogs);
+    WriteNearlyTheSame(colleague);
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(SendAs(colleague), "");
+    EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("already scheduled"), HasSubstr("Spring"))));
+    TDataList &people = colleague.Campaign.Recipients;
+    colleague.Recipients.SetCell(people.Get(0), people.GetFieldByContent(ContentKind::Email), "other@x.example");
+    EXPECT_EQ(SendAs(colleague), "OK");
+    EXPECT_THAT(ask.Asked, IsEmpty()) << "nobody gets both";
+    workspace->Sending.Abort();
+  };
+  WhenWaiting([&] { QTimer::singleShot(0, &workspace->Sending, sendAsColleague); });
+  Send(false, IncMinute(TDateTime::Now(), 60));
+}
+
+TEST_F(SharedCampaign, WhoSendsNearlyTheTextThatIsJustLeavingIsAsked) {
+  MakeList(300);
+  Write(Sale);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  AfterAsPerson(3, [this] {
+    TWorkspace colleague(settings, ask, dialogs);
+    WriteNearlyTheSame(colleague);
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(SendAs(colleague), "");
+    EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("another version"), HasSubstr("Spring"))));
+  });
+  EXPECT_EQ(Send(), "OK");
 }
 
 /// It brings the mark of his plan, but no lock.
