@@ -277,7 +277,12 @@ void TStatisticsView::Entered() {
     made_.clear();
     built_.clear();
     const std::string why = WhyNoneWillCome(workspace_);
-    Tell(why.empty() ? Loc("qsReportNoResults") : why, false);
+    // Whom the platform is still to write to counts as reached.
+    const int reached = workspace_.RoutingSessions.HasScheduled()
+                            ? 0
+                            : workspace_.Campaign.ReachedCount() - workspace_.RoutingSessions.WaitingPeople();
+    const std::string none = reached > 0 ? LocFormat("qsReportNoHits", reached) : Loc("qsReportNoResults");
+    Tell(why.empty() ? none : why, false);
   } else if (const TMails mails = CountMails();
              made_ != State(mails) || waiting_ != workspace_.RoutingSessions.WaitingPeople()) {
     return Build(mails);

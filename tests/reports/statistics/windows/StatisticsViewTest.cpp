@@ -176,7 +176,7 @@ TEST_F(StatisticsView, AnOpenCampaignWithoutResultsSaysSo) {
   EXPECT_THAT(Told(), HasSubstr("hasn't been sent with tracking"));
   workspace.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "K1"; });
   view->Entered();
-  EXPECT_THAT(Told(), HasSubstr("no results yet"));
+  EXPECT_THAT(Told(), AllOf(HasSubstr("no results yet"), HasSubstr("Sent to 200 recipients")));
   workspace.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
   view->Entered();
   EXPECT_THAT(Told(), HasSubstr("isn't tracked")) << "only a test was";
