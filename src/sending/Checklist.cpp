@@ -513,7 +513,7 @@ int TChecklist::Header(std::string_view section) const {
   if (is("SectionHeaderSenderMail")) return !header_.FromMail.empty() && !IsEmailOrField(header_.FromMail);
   if (is("SectionHeaderMistyped")) return !mistyped_.empty();
   if (is("SectionHeaderRecipient")) return usesTo_ && header_.ToName.empty() && header_.ToMail.empty();
-  if (is("SectionHeaderReplyTo")) return !IsEmailOrField(header_.ReplyToMail);
+  if (is("SectionHeaderReplyTo")) return !header_.ReplyToMail.empty() && !IsEmailOrField(header_.ReplyToMail);
   if (is("SectionHeaderAnswers")) return !strangeAnswers_.empty();
   if (is("SectionHeaderSubject")) return header_.Subject.empty();
   if (is("SectionHeaderSample")) return !sampleHeader_.empty();

@@ -275,11 +275,13 @@ TEST_F(Checklist, AMessageIsPersonalByItsValuesAlone) {
 
 TEST_F(Checklist, TellsEachFaultAlone) {
   EXPECT_THAT(Faults(), IsEmpty());
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = ""; });
+  EXPECT_THAT(Faults(), IsEmpty()) << "answers go to the sender, as everywhere";
   using TFault = std::pair<const char *, std::function<void(TMessageRecords &)>>;
   for (const auto &[section, spoil] :
        {TFault{"HeaderSenderMail", [](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop"; }},
         {"HeaderSender", [](TMessageRecords &message) { message.HeaderInfos.FromMail = ""; }},
-        {"HeaderReplyTo", [](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = ""; }},
+        {"HeaderReplyTo", [](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = "shop"; }},
         {"HeaderSubject", [](TMessageRecords &message) { message.HeaderInfos.Subject = ""; }},
         {"TrackingNone", [](TMessageRecords &message) { message.TrackingActive = false; }}}) {
     const THeaderInfos good = session.Campaign.Content.HeaderInfos;
