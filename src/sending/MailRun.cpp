@@ -20,7 +20,8 @@
 namespace {
 
 constexpr size_t LargestBatch = 100;
-constexpr int FewOfDomain = 3; // put off in a row, until its other people wait
+constexpr int FewOfDomain = 3;    // put off in a row, until its other people wait
+constexpr int SampledPeople = 10; // until a message that is refused in a row counts as refused by everybody
 constexpr int RelayAgrees = 250;
 /// Enough to be announced while as many others are written to, also on a disk that takes 10 ms to flush and a server that
 /// takes a thousand messages a second; a machine that goes down costs at most two such groups their message.
@@ -59,7 +60,7 @@ TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp,
   if (!plan_.IsTest) client_.Patience = plan_.Patience;
   client_.RefusalPatience = plan_.RefusalPatience;
   client_.OnAway = [this](const std::string &text, MendAt) {
-    if (!stopped_) ShowAction(text.empty() ? sends_ : text);
+    if (!stopped_) ShowStep(text.empty() ? sends_ : text);
     KeepPlace();
   };
 }
@@ -70,6 +71,12 @@ void TMailRun::Pause() {
   const std::lock_guard lock(mutex_);
   pauseAsked_ = true;
   progress_.Action = Loc("qsSendPausing");
+}
+
+/// Who has asked for a pause goes on reading that it comes.
+void TMailRun::ShowStep(const std::string &text) {
+  const std::lock_guard lock(mutex_);
+  if (!pauseAsked_) progress_.Action = text;
 }
 
 void TMailRun::Resume() {
@@ -136,7 +143,8 @@ std::string TMailRun::Work() {
   }
   client_.CloseSession();
   if (announcing_.valid()) announcing_.wait();
-  for (const TLetter &letter : later_) AddUnreached(TUnreached::Later, letter, letter.Reason);
+  for (const TLetter &letter : later_)
+    AddUnreached(letter.IsHeldBack ? TUnreached::HeldBack : TUnreached::Later, letter, letter.Reason);
   for (const TLetter &letter : elsewhere_) PassOver(letter.Address);
   if (tried_) tried_->Save();
   std::ranges::move(onItsWay_, std::back_inserter(reached_)); // without a verdict nobody knows
@@ -189,7 +197,7 @@ void TMailRun::SendAll() {
     RestIfDue();
   }
   SendToRefusedElsewhere();
-  if (record_ && !stopped_ && !HasMore(*walk_)) record_->ReachEndOfList();
+  if (record_ && !stopped_ && IsEndOfList()) record_->ReachEndOfList();
   SendLater();
 }
 
@@ -287,36 +295,48 @@ void TMailRun::PassOver(const std::string &address) {
 bool TMailRun::Take(TBatch &batch) {
   for (TNextDest next; Progress().Counts.Remaining > 0 && walk_->GetNextDest(next);) {
     if (record_ && taken_++ == announced_) AnnounceNext();
-    LookAtOthers(); // either may wait until the run is stopped
-    Change([&](TMailProgress &progress) {
-      ++progress.Counts.Processed;
-      --progress.Counts.Remaining;
-    });
-    const bool isAwaited = IsAwaited(next.Address);
-    if (!isAwaited && IsListedNow(next.Address)) {
-      PassOver(next.Address);
-      continue;
-    }
-    TLetter &letter = (isAwaited ? elsewhere_ : batch).emplace_back();
-    letter.Address = next.Address;
-    letter.Row = next.Row;
-    letter.Fields.assign(next.Recipient.Fields.begin(), next.Recipient.Fields.end());
-    letter.Recipient = {letter.Fields, next.Recipient.RowIndex};
-    if (isAwaited) continue;
-    if (fullDomains_.contains(EmailDomain(letter.Address))) {
-      PutBehind(std::move(letter));
-      batch.pop_back();
-      continue;
-    }
-    Change([&](TMailProgress &progress) { progress.Address = letter.Address; });
-    return true;
+    if (!sampled_.contains(LowerText(next.Address)) && Take(batch, next)) return true;
   }
   return false;
+}
+
+/// False when this person doesn't get the message now.
+bool TMailRun::Take(TBatch &batch, const TNextDest &next) {
+  LookAtOthers(); // may wait until the run is stopped, as the announcement before it
+  Change([&](TMailProgress &progress) {
+    ++progress.Counts.Processed;
+    --progress.Counts.Remaining;
+  });
+  const bool isAwaited = IsAwaited(next.Address);
+  if (!isAwaited && IsListedNow(next.Address)) {
+    PassOver(next.Address);
+    return false;
+  }
+  TLetter &letter = (isAwaited ? elsewhere_ : batch).emplace_back();
+  letter.Address = next.Address;
+  letter.Row = next.Row;
+  letter.Fields.assign(next.Recipient.Fields.begin(), next.Recipient.Fields.end());
+  letter.Recipient = {letter.Fields, next.Recipient.RowIndex};
+  if (isAwaited) return false;
+  if (fullDomains_.contains(EmailDomain(letter.Address))) {
+    PutBehind(std::move(letter));
+    batch.pop_back();
+    return false;
+  }
+  Change([&](TMailProgress &progress) { progress.Address = letter.Address; });
+  return true;
+}
+
+bool TMailRun::IsEndOfList() {
+  for (TNextDest next; walk_->GetNextDest(next);)
+    if (!sampled_.contains(LowerText(next.Address))) return false;
+  return true;
 }
 
 /// Somebody whose provider takes no more for now.
 void TMailRun::PutBehind(TLetter letter) {
   letter.Reason = fullDomains_.at(EmailDomain(letter.Address));
+  letter.IsHeldBack = true;
   if (tried_) tried_->Failed(letter.Address, false); // killed, the next run would begin with them
   Change([](TMailProgress &progress) { ++progress.Counts.Later; });
   later_.push_back(std::move(letter));
@@ -333,7 +353,7 @@ void TMailRun::TakeMore(TBatch &batch) {
 
 void TMailRun::Build(const TBatch &batch) {
   if (isPersonal_) {
-    ShowAction(LocFormat("qsPerso", batch.front().Address));
+    ShowStep(LocFormat("qsPerso", batch.front().Address));
     builder_->Substitute(&batch.front().Recipient, message_);
   } else if (message_.Pieces().empty() || (plan_.NewMessageIds && batch.size() == 1)) { // its id may name him
     builder_->Substitute(batch.size() == 1 ? &batch.front().Recipient : nullptr, message_);
@@ -344,7 +364,7 @@ void TMailRun::Build(const TBatch &batch) {
 
 void TMailRun::Send(TBatch &batch) {
   Build(batch);
-  ShowAction(sends_ = batch.size() == 1 ? Loc("qsSend") : LocFormat("qsSends", batch.size()));
+  ShowStep(sends_ = batch.size() == 1 ? Loc("qsSend") : LocFormat("qsSends", batch.size()));
   std::vector<TDelivery> deliveries;
   for (const TLetter &letter : batch) deliveries.push_back({letter.Address});
   try {
@@ -358,7 +378,15 @@ void TMailRun::Send(TBatch &batch) {
     throw;
   } catch (const ERefusedInRow &error) {
     TBatch rest = TakeRest(batch, deliveries);
-    if (HoldBackRefusing()) return SendToOthers(rest);
+    bool goesOn = false;
+    try {
+      goesOn = HoldBackRefusing();
+    } catch (const std::exception &) { // nobody has tried the rest
+      Judge(rest, std::vector<TDelivery>(rest.size()), "");
+      throw;
+    }
+    if (stopped_) return Judge(rest, std::vector<TDelivery>(rest.size()), "");
+    if (goesOn) return SendToOthers(rest);
     Judge(rest, std::vector<TDelivery>(rest.size(), {.State = DeliveryState::Failed}), error.what());
     throw;
   } catch (const std::exception &error) {
@@ -383,11 +411,54 @@ TMailRun::TBatch TMailRun::TakeRest(TBatch &batch, const std::vector<TDelivery> 
   return rest;
 }
 
-/// False when it is everybody's: several providers have refused the message in a row, or there are no others.
+/// False when it is everybody's: people of other providers are refused as well, or there are none.
 bool TMailRun::HoldBackRefusing() {
-  if (plan_.IsTest || refusing_.size() >= TSPAM::FewFailed) return false;
+  if (plan_.IsTest) return false;
   fullDomains_.insert(refusing_.begin(), refusing_.end());
-  return HasOtherDomains("");
+  const bool saysNothing = client_.MostFailedInRow == INT_MAX; // these people have failed before, and others got it
+  if (takesSamples_ || (saysNothing && hasDelivered_) || ReachesOthers(WhyNot::Refused)) return true;
+  return refusing_.size() < TSPAM::FewFailed && HasOtherDomains("");
+}
+
+/// Tries a few people from all over the list, of providers that haven't done the same.
+bool TMailRun::ReachesOthers(WhyNot others) {
+  if (plan_.IsTest) return false;
+  const int before = Progress().Counts.Delivered;
+  takesSamples_ = true;
+  TBatch batch;
+  for (int i = 0; i < SampledPeople && !stopped_ && TakeSample(batch, others); ++i, batch.clear()) {
+    if (!batch.empty()) Send(batch);
+    fullDomains_.insert(refusing_.begin(), refusing_.end());
+    if (Progress().Counts.Delivered > before) break;
+  }
+  takesSamples_ = false;
+  return Progress().Counts.Delivered > before;
+}
+
+/// Somebody whose turn hasn't come. False when there is nobody.
+bool TMailRun::TakeSample(TBatch &batch, WhyNot others) {
+  if (Progress().Counts.Remaining <= 0) return false;
+  std::set<std::string> failing;
+  for (const auto &[domain, reason] : fullDomains_) failing.insert(domain);
+  if (others == WhyNot::PutOff)
+    for (const TLetter &letter : later_) failing.insert(EmailDomain(letter.Address));
+  TRecipientWalk all(people_, plan_.Tests, false, plan_.Lists); // goes the same way as walk_
+  all.TakeLast(tried_->Before());
+  TNextDest next, chosen;
+  std::vector<std::string_view> fields;
+  unsigned count = 0;
+  for (int i = 0; all.GetNextDest(next); ++i) {
+    if (i < taken_ || failing.contains(EmailDomain(next.Address)) || sampled_.contains(LowerText(next.Address)))
+      continue;
+    if (random_() % ++count != 0) continue;
+    chosen = next;
+    fields.assign(next.Recipient.Fields.begin(), next.Recipient.Fields.end());
+  }
+  if (count == 0) return false;
+  chosen.Recipient.Fields = fields;
+  sampled_.insert(LowerText(chosen.Address));
+  Take(batch, chosen);
+  return true;
 }
 
 void TMailRun::SendToOthers(TBatch &rest) {
@@ -501,7 +572,7 @@ bool TMailRun::HasOtherDomains(const std::string &domain) {
 
 /// Somebody whose mailbox is full, greylisting, or "quota exceeded" for everybody: only another try tells.
 void TMailRun::SeeWhetherAllArePutOff() {
-  if (isChoosy_ || client_.PutOffInRow < plan_.MostPutOff) return;
+  if (isChoosy_ || client_.PutOffInRow < plan_.MostPutOff || ReachesOthers(WhyNot::PutOff)) return;
   isChoosy_ = TakeLaterAgain();
   if (!isChoosy_ && !stopped_ && !later_.empty()) throw WhyAllArePutOff();
 }
@@ -536,7 +607,7 @@ void TMailRun::SendLater() {
 bool TMailRun::TakeLaterAgain() {
   client_.MostFailedInRow = INT_MAX; // among these it says nothing of the server
   AddHistory(LocFormat("qsSendLaterPause", later_.size()));
-  AddHistory(Loc("qsSmtpLater") + " " + later_.back().Reason);
+  AddHistory(Loc("qsSmtpSaid") + " " + later_.back().Reason);
   client_.CloseSession();
   if (!Rest(plan_.LaterPause)) return false;
   client_.PutOffInRow = 0;
@@ -562,6 +633,7 @@ void TMailRun::TakeLater(TBatch &batch) {
   later_.pop_front();
   letter.Recipient.Fields = letter.Fields;
   if (waits) return;
+  letter.IsHeldBack = false;
   Change([](TMailProgress &progress) { --progress.Counts.Later; });
   LookAtOthers();
   if (IsListedNow(letter.Address)) {

@@ -6,11 +6,11 @@
 // whenever the program or the machine dies.
 //
 // Servers put people off ("greylisting", rate limits). They are taken again at the end, LaterRounds times at most and
-// LaterPause apart; who still isn't reached stays unsent. When MostPutOff people are put off one after the other, they are
-// taken again at once after such a pause: if all of them are put off again the server takes nothing now, and the run ends.
+// LaterPause apart; who still isn't reached stays unsent.
 //
-// A provider that refuses the message, or takes no more, holds up nobody else: its people come behind the others. The run
-// ends when several providers refuse it in a row, or the only one.
+// A provider that refuses the message, or takes no more, holds up nobody else: its people come behind the others. When
+// people are refused in a row, or MostPutOff are put off, a few of other providers are tried, wherever they stand in the
+// list. If none of them gets it the run ends; who was put off is taken once more before, after a pause.
 //
 // A server that goes away during a run may come back within Patience.
 //
@@ -37,6 +37,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <random>
 #include <set>
 #include <string>
 #include <vector>
@@ -109,7 +110,8 @@ private:
     TRow Row;
     TRecipient Recipient;
     std::vector<std::string_view> Fields;
-    std::string Reason; // why it comes later
+    std::string Reason;      // why it comes later
+    bool IsHeldBack = false; // others of the same provider were tried, not this one
   };
   using TBatch = std::deque<TLetter>;
 
@@ -123,15 +125,21 @@ private:
   bool IsAwaited(const std::string &address) const;
   void PassOver(const std::string &address);
   bool Take(TBatch &batch);
+  bool Take(TBatch &batch, const TNextDest &next);
+  bool IsEndOfList();
   void TakeMore(TBatch &batch);
   void Send(TBatch &batch);
   TBatch TakeRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
   bool HoldBackRefusing();
+  enum class WhyNot { Refused, PutOff };
+  bool ReachesOthers(WhyNot others);
+  bool TakeSample(TBatch &batch, WhyNot others);
   void SendToOthers(TBatch &rest);
   bool IsFolderBack();
   void LookAtOthers();
   void KeepPlace();
   void GiveWay() override;
+  void ShowStep(const std::string &text);
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);
@@ -177,7 +185,10 @@ private:
   std::map<std::string, int> putOff_;              // people in a row, by domains, for what wasn't their own reason
   std::map<std::string, std::string> fullDomains_; // whose people come later, and why
   std::map<std::string, std::string> refusing_;    // domains since somebody was reached, and why
-  bool isChoosy_ = false;                          // the server puts people off, and takes others
+  std::set<std::string> sampled_;                  // before their turn came, in small letters
+  bool takesSamples_ = false;
+  std::minstd_rand random_;
+  bool isChoosy_ = false; // the server puts people off, and takes others
   int sincePause_ = 0;
   bool hasDelivered_ = false;
   std::string sends_; // what people read while the present messages leave

@@ -58,6 +58,15 @@ std::string TSendReport::Waiting(const TSendOrder &order, const TSendRun &run) c
   return waiting > 0 ? ", " + LocFormat("qsSentLimitResult", waiting, most) : "";
 }
 
+std::string TSendReport::PutOff(const TSendRun &run) const {
+  std::string text;
+  for (const auto &[why, key] :
+       {std::pair(TUnreached::Later, "qsLaterResult"), {TUnreached::HeldBack, "qsHeldBackResult"}})
+    if (const auto count = std::ranges::count(run.Unreached(), why, &TUnreached::Why); count > 0)
+      text += "\n" + LocFormat(key, static_cast<int>(count));
+  return text;
+}
+
 void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status) {
   const TMailProgress progress = run ? run->Progress() : TMailProgress();
   const TSendCounts &counts = progress.Counts;
@@ -112,7 +121,8 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
     if (count > 0) HistoryWrite(LocFormat(key, count), people);
   };
   write(TUnreached::Refused, "qsErrorResult", counts.Errors);
-  write(TUnreached::Later, "qsLaterResult", counts.Later);
+  write(TUnreached::Later, "qsLaterResult", 0);
+  write(TUnreached::HeldBack, "qsHeldBackResult", 0);
   write(TUnreached::Unconfirmed, "qsDoubtfulResult", 0);
   write(TUnreached::LeftOut, "qsListedResult", 0);
   write(TUnreached::Elsewhere, "qsElsewhereResult", 0);

@@ -24,7 +24,7 @@ struct TSendCounts {
   int Processed = 0; // rows taken
   int Remaining = 0;
   int Delivered = 0, Errors = 0;
-  int Later = 0;  // put off by the server and not reached yet
+  int Later = 0;  // put off by the server, or held back, and not reached yet
   int Listed = 0; // left out since the send was prepared
 };
 
@@ -33,6 +33,7 @@ struct TUnreached {
   enum TWhy {
     Refused,     // by the mail server
     Later,       // put off by it, until the end
+    HeldBack,    // not tried: their provider has refused others, or put them off
     Unconfirmed, // it had all of the message and didn't answer: they count as reached, and aren't written to again
     LeftOut,     // they have said no since the send was prepared, or somebody has blocked them
     Elsewhere    // another computer has reached them since

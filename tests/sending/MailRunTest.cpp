@@ -472,6 +472,9 @@ TEST_F(MailRun, AProviderThatTakesTheMessageForSpamStopsNobodyElse) {
   EXPECT_EQ(run.Run(), "OK");
   EXPECT_EQ(run.Progress().Counts.Delivered, 30);
   EXPECT_EQ(run.Unreached().size(), 10U) << "each is named";
+  const auto heldBack = std::ranges::count(run.Unreached(), TUnreached::HeldBack, &TUnreached::Why);
+  EXPECT_EQ(heldBack, 10 - std::ranges::count(run.Unreached(), TUnreached::Refused, &TUnreached::Why));
+  EXPECT_GT(heldBack, 0);
   EXPECT_EQ(std::ranges::count(tried, '\n'), 10) << "after a kill they come last, also whom nobody has tried";
 }
 
@@ -501,6 +504,48 @@ TEST_F(MailRun, ProvidersThatRefuseTheMessageStopNobodyElseWhenTheirPeopleComeFi
       EXPECT_THAT(std::set<std::string>(reached.begin(), reached.end()), SizeIs(10));
       EXPECT_THAT(run.Unreached(), SizeIs(240)) << "each is named";
     }
+}
+
+TEST_F(MailRun, ManyProvidersThatRefuseTheMessageKeepItFromNobodyBehindThem) {
+  constexpr int people = 120, strict = 60;
+  const std::string reply = "550 5.7.1 message content rejected as spam";
+  const auto isStrict = [](const std::string &address) { return address.find("@strict") != std::string::npos; };
+  for (const bool isAtOnce : {false, true}) { // before the server has seen the message
+    StartAnew();
+    TMailPlan plan = Plan(people);
+    for (int i = 0; i < people; ++i) // each provider has six
+      plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + (i < strict ? "@strict" : "@firm") +
+                                             std::to_string(i / 6) + ".example");
+    TMailServer mails;
+    plan.Smtp.Port = mails.Port();
+    if (isAtOnce) mails.OnRecipient = [&](const auto &address) { return isStrict(address) ? reply : ""; };
+    else mails.OnMessage = [&](const auto &mail) { return isStrict(mail.Recipients.front()) ? reply : ""; };
+    TMailRun run(plan);
+    EXPECT_EQ(run.Run(), "OK");
+    const std::vector<std::string> reached = mails.Reached();
+    EXPECT_THAT(reached, SizeIs(people - strict));
+    EXPECT_THAT(std::set<std::string>(reached.begin(), reached.end()), SizeIs(people - strict));
+    EXPECT_THAT(run.Unreached(), SizeIs(strict)) << "each is named";
+    EXPECT_EQ(run.Progress().Counts.Processed, people);
+    TRecord record(plan.Record);
+    record.Read();
+    EXPECT_TRUE(record.HasSendEnded());
+  }
+}
+
+TEST_F(MailRun, ManyProvidersThatPutPeopleOffKeepTheMessageFromNobodyBehindThem) {
+  constexpr int people = 100, busy = 40;
+  TMailPlan plan = Plan(people);
+  for (int i = 0; i < people; ++i)
+    plan.Recipients.Get(i).SetField(0, "a" + std::to_string(i) + (i < busy ? "@busy" : "@firm") + std::to_string(i) +
+                                           ".example");
+  server.OnMessage = [](const TMailServer::TMail &mail) {
+    return mail.Recipients.front().find("@busy") == std::string::npos ? "" : "451 4.7.1 try later";
+  };
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(people - busy));
+  EXPECT_THAT(run.Unreached(), SizeIs(busy)) << "each is named";
 }
 
 TEST_F(MailRun, AMessageThatAllProvidersRefuseStopsTheRunWithItsReason) {
@@ -783,6 +828,26 @@ TEST_F(MailRun, AfterAFullDiskTheNextSendReachesExactlyTheOthers) {
     EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), 900U);
     StartAnew();
   }
+}
+
+TEST_F(MailRun, WhoAsksForAPauseWhileTheServerIsAwayGoesOnReadingThatItComes) {
+  TMailPlan plan = Plan(100'000);
+  auto mails = std::make_unique<TMailServer>();
+  const int port = plan.Smtp.Port = mails->Port();
+  plan.RetryPause = 5ms;
+  TMailRun run(std::move(plan));
+  auto end = std::async(std::launch::async, [&] { return run.Run(); });
+  while (mails->Mails().size() < 100) std::this_thread::sleep_for(1ms);
+  mails.reset();
+  while (run.Progress().Action != LocFormat("qsSmtpAway", "localhost")) std::this_thread::sleep_for(1ms);
+  run.Pause();
+  std::this_thread::sleep_for(200ms); // many tries
+  EXPECT_EQ(run.Progress().Action, Loc("qsSendPausing"));
+  mails = std::make_unique<TMailServer>(port);
+  while (!run.Progress().IsPaused) std::this_thread::sleep_for(1ms);
+  EXPECT_THAT(mails->Mails(), SizeIs(1));
+  run.Stop();
+  EXPECT_EQ(end.get(), "OK");
 }
 
 TEST_F(MailRun, AServerThatIsAwayForAWhileEndsNothingAndAStopEndsTheWait) {

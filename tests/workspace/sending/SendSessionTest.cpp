@@ -409,6 +409,21 @@ TEST_F(SendSession, ALongRecordOfACopyIsReadBehindAWindow) {
   EXPECT_GT(windows(), usual);
 }
 
+TEST_F(SendSession, WhoWasHeldBackStandsBesideTheNumberOfMessages) {
+  std::string people = "Email\tName\r\n";
+  for (int i = 0; i < 14; ++i)
+    people += "a" + std::to_string(i) + (i < 2 ? "@x.example\tAnn\r\n" : "@strict.example\tBob\r\n");
+  ASSERT_EQ(workspace->Recipients.ImportText(people), 14);
+  workspace->Sending.LaterPause = {};
+  server.OnMessage = [](const TMailServer::TMail &mail) {
+    return mail.Recipients.front().ends_with("@x.example") ? "" : "554 5.7.1 Message rejected as spam";
+  };
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string heldBack = "3 recipients held back";
+  EXPECT_THAT(workspace->Sending.View().Waiting, HasSubstr(heldBack));
+  EXPECT_THAT(campaign().History.ToText(), AllOf(HasSubstr(heldBack), HasSubstr("a13@strict.example: 554 5.7.1")));
+}
+
 TEST_F(SendSession, ALimitTellsWhoWaitsAndStaysWithItsCampaign) {
   MakeList(5);
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
