@@ -58,12 +58,15 @@ std::string TSendReport::Waiting(const TSendOrder &order, const TSendRun &run) c
   return waiting > 0 ? ", " + LocFormat("qsSentLimitResult", waiting, most) : "";
 }
 
-std::string TSendReport::PutOff(const TSendRun &run) const {
+std::string TSendReport::WhoLacksIt(const TSendRun &run) const {
   std::string text;
-  for (const auto &[why, key] :
-       {std::pair(TUnreached::Later, "qsLaterResult"), {TUnreached::HeldBack, "qsHeldBackResult"}})
-    if (const auto count = std::ranges::count(run.Unreached(), why, &TUnreached::Why); count > 0)
-      text += "\n" + LocFormat(key, static_cast<int>(count));
+  for (const auto &[why, key] : {std::pair(TUnreached::Refused, "qsErrorResult"),
+                                 {TUnreached::Later, "qsLaterResult"},
+                                 {TUnreached::HeldBack, "qsHeldBackResult"}}) {
+    auto count = static_cast<int>(std::ranges::count(run.Unreached(), why, &TUnreached::Why));
+    if (why == TUnreached::Refused) count -= static_cast<int>(returned_.size());
+    if (count > 0) text += "\n" + LocFormat(key, count);
+  }
   return text;
 }
 

@@ -30,8 +30,9 @@ public:
   void KeepBounces(const TSendRun &run);
   /// Goes on after the number of messages: ", 3 people still waiting: ..."; empty when the limit hasn't ended the send.
   std::string Waiting(const TSendOrder &order, const TSendRun &run) const;
-  /// The same for those whom mail servers have put off, and who was held back for that.
-  std::string PutOff(const TSendRun &run) const;
+  /// Lines below that number: whom mail servers have refused or put off, and who was held back for that. Nobody whose mailbox
+  /// doesn't exist.
+  std::string WhoLacksIt(const TSendRun &run) const;
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
   void WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status);
   /// Whom the server doesn't know: they are among the bounces now.

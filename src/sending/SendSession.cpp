@@ -871,7 +871,7 @@ void TSendSession::EndRun(const std::string &status, EndedBy cause) {
   if (!order_.IsTest()) note([&] { recipients_.EmailsDbMerge(reached); });
   note([&] { EndFirstSending(); });
   if (run_ && !order_.IsTest()) report_.KeepBounces(*run_);
-  if (run_) view_.Waiting = report_.Waiting(order_, *run_) + report_.PutOff(*run_);
+  if (run_) view_.Waiting = report_.Waiting(order_, *run_) + report_.WhoLacksIt(*run_);
   note([&] { report_.WriteSummary(order_, run_.get(), status); });
   note([&] { recipients_.LeaveOut(report_.Returned()); });
   emit HistoryChanged();

@@ -43,7 +43,7 @@ struct TSendView {
   TRowFaults Faults; // whom the checks have left out
   TDateTime ScheduledTime;
   std::string TimeLeft; // until a scheduled start, or the end of a pause
-  std::string Waiting;  // whom a limit or servers have left for later, see TSendReport
+  std::string Waiting;  // who hasn't got it, and why, see TSendReport
   THistoryNode Session; // its heading in the history
 };
 

@@ -420,7 +420,8 @@ TEST_F(SendSession, WhoWasHeldBackStandsBesideTheNumberOfMessages) {
   };
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   const std::string heldBack = "3 recipients held back";
-  EXPECT_THAT(workspace->Sending.View().Waiting, HasSubstr(heldBack));
+  EXPECT_THAT(workspace->Sending.View().Waiting,
+              AllOf(HasSubstr("9 recipients did not get the message"), HasSubstr(heldBack)));
   EXPECT_THAT(campaign().History.ToText(), AllOf(HasSubstr(heldBack), HasSubstr("a13@strict.example: 554 5.7.1")));
 }
 
