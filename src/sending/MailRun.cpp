@@ -60,7 +60,7 @@ TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp,
   if (!plan_.IsTest) client_.Patience = plan_.Patience;
   client_.RefusalPatience = plan_.RefusalPatience;
   client_.OnAway = [this](const std::string &text, MendAt) {
-    if (!stopped_) ShowStep(text.empty() ? sends_ : text);
+    if (!stopped_) text.empty() ? ShowStep(sends_) : ShowAction(text);
     KeepPlace();
   };
 }
@@ -73,10 +73,16 @@ void TMailRun::Pause() {
   progress_.Action = Loc("qsSendPausing");
 }
 
-/// Who has asked for a pause goes on reading that it comes.
+/// What the run waits for. Who has asked for a pause goes on reading that it comes.
+void TMailRun::ShowAction(std::string action) {
+  const std::lock_guard lock(mutex_);
+  progress_.Action = std::move(action);
+  if (pauseAsked_ && !stopped_) progress_.Action += " " + Loc("qsSendPausesThen");
+}
+
 void TMailRun::ShowStep(const std::string &text) {
   const std::lock_guard lock(mutex_);
-  if (!pauseAsked_) progress_.Action = text;
+  progress_.Action = pauseAsked_ ? Loc("qsSendPausing") : text;
 }
 
 void TMailRun::Resume() {

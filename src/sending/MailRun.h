@@ -139,6 +139,7 @@ private:
   void LookAtOthers();
   void KeepPlace();
   void GiveWay() override;
+  void ShowAction(std::string action) override;
   void ShowStep(const std::string &text);
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);

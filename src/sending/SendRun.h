@@ -106,7 +106,7 @@ protected:
   bool AreAllReachedElsewhere() const;
   /// Until the run is stopped.
   void Wait(std::chrono::milliseconds length);
-  void ShowAction(std::string action);
+  virtual void ShowAction(std::string action);
   void AddHistory(std::string line);
 
   std::vector<std::string> reached_;

@@ -842,7 +842,7 @@ TEST_F(MailRun, WhoAsksForAPauseWhileTheServerIsAwayGoesOnReadingThatItComes) {
   while (run.Progress().Action != LocFormat("qsSmtpAway", "localhost")) std::this_thread::sleep_for(1ms);
   run.Pause();
   std::this_thread::sleep_for(200ms); // many tries
-  EXPECT_EQ(run.Progress().Action, Loc("qsSendPausing"));
+  EXPECT_EQ(run.Progress().Action, LocFormat("qsSmtpAway", "localhost") + " Your pause begins after that.");
   mails = std::make_unique<TMailServer>(port);
   while (!run.Progress().IsPaused) std::this_thread::sleep_for(1ms);
   EXPECT_THAT(mails->Mails(), SizeIs(1));
