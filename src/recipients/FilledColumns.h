@@ -12,6 +12,7 @@
 struct TFetchedTable {
   TAutoUpdateListInfos Infos;
   TDataList People; // with all columns of the request
+  int Others = -1;  // the column behind these that has further addresses of somebody; -1 without one
 };
 
 /// The columns of a list, and for each of them the one of the request that fills it.

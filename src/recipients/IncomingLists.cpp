@@ -124,12 +124,19 @@ void UseFirstAddressesOf(TImportedList &imported, const TDataList &known) {
                     std::back_inserter(imported.Beside));
 }
 
-std::vector<TMovedPerson> FirstAddressesOf(std::vector<TFetchedTable> &tables, const TDataList &known) {
+/// The list gets a column for the others when it has none.
+std::vector<TMovedPerson> FirstAddressesOf(std::vector<TFetchedTable> &tables, TDataList &known) {
   TReachedPeople none;
   std::vector<TMovedPerson> people;
   for (TFetchedTable &table : tables)
     if (const int email = TFilledColumns(table.Infos, known).Address(); email != TFilledColumns::None) {
+      const int columns = table.People.GetfieldCount();
       std::ranges::move(UseFirstAddresses(table.People, email, known, none), std::back_inserter(people));
+      if (table.People.GetfieldCount() > columns) table.Others = columns;
+      if (table.Others >= 0 && ColumnOfOthers(known) < 0)
+        known.InsertColumn(
+            -1, FieldType::Str, ContentKind::None,
+            GetNextFreeColumnNameFrom(known, known.getFieldCaption(known.GetFieldByContent(ContentKind::Email))));
       std::ranges::move(AtOtherAddresses(table.People, email, known), std::back_inserter(people));
     }
   return people;
@@ -914,7 +921,7 @@ static TDataList FirstOf(TDataList list, int count) {
 std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayGo &mayGo, bool isPersonHere) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
-  const TDataList old = List();
+  TDataList old = List();
   campaign_.Reached.Remember(old);
   TDataList renewed;
   std::vector<TMovedPerson> moved;

@@ -1,5 +1,6 @@
 #include "recipients/ListRefresh.h"
 #include "campaign/RowAddress.h"
+#include "recipients/RecipientRules.h"
 #include "recipients/WhoIsWho.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -23,9 +24,9 @@ std::vector<TAutoUpdateListInfos> InfosOf(std::span<const TFetchedTable> tables)
 class TNewList {
 public:
   TNewList(const TDataList &old, std::span<const TFetchedTable> tables, const TWhoIsWho &who)
-      : old_(old), infos_(InfosOf(tables)), who_(who), before_(who.Before()),
+      : old_(old), tables_(tables), infos_(InfosOf(tables)), who_(who), before_(who.Before()),
         email_(old.GetFieldByContent(ContentKind::Email)), md5_(old.GetFieldByContent(ContentKind::Md5)),
-        completes_(std::ranges::any_of(infos_, &TAutoUpdateListInfos::Completion)) {}
+        others_(ColumnOfOthers(old)), completes_(std::ranges::any_of(infos_, &TAutoUpdateListInfos::Completion)) {}
 
   TDataList Make(std::string &renewed, TReachedPeople &reached, std::vector<TMovedPerson> &moved,
                  TUnnamedPeople &gone) {
@@ -179,12 +180,15 @@ private:
     const std::string_view typed = person.Old == None ? TypedFor(person) : "";
     const bool isSuccessor = who_.IsSuccessor(person);
     const std::vector<int> names = who_.KeepsNames(person) ? old_.Fields().OfNames() : std::vector<int>();
+    const int others = tables_[person.Table].Others;
+    const std::string_view beside = others < 0 ? "" : answer.GetField(others);
     line_.clear();
     for (int field = 0; field < old_.GetfieldCount(); ++field) {
       if (field) line_ += '\t';
       if (field == email_) line_ += person.Address;
       else if (std::ranges::find(names, field) != names.end()) line_ += old_.Get(person.Old).GetField(field);
       else if (filling[field] != None) line_ += answer.GetField(filling[field]);
+      else if (field == others_ && !beside.empty()) line_ += beside;
       else if (old_.Fields()[field].IsOwn()) { // what is known of the address
         if (first != None) line_ += old_.Get(first).GetField(field);
       } else if (person.Old == None) {
@@ -233,10 +237,11 @@ private:
   }
 
   const TDataList &old_;
+  const std::span<const TFetchedTable> tables_;
   const std::vector<TAutoUpdateListInfos> infos_;
   const TWhoIsWho &who_;
   const TRenewedPeople &before_;
-  const int email_, md5_;
+  const int email_, md5_, others_;
   const bool completes_;
   std::unordered_map<std::string, int> twins_; // how many are named now
   std::vector<std::pair<size_t, int>> names_;  // table and column of those behind the list's own

@@ -339,20 +339,17 @@ std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TD
     const std::vector<std::string> addresses = SeveralEmails(typed);
     const auto isNoted = [&](const std::string &address) { return noted.Has(address) || notedBefore.Has(address); };
     if (std::ranges::any_of(addresses, isNoted)) continue;
-    if (areRecipients) {
-      if (others < 0)
-        others = list.InsertColumn(-1, FieldType::Str, ContentKind::None,
-                                   GetNextFreeColumnNameFrom(list, list.getFieldCaption(email)));
-      SetAddress(reached, list, row, addresses[0], PersonOfRow::Same);
-    } else {
-      row.SetField(email, addresses[0]);
-    }
+    if (others < 0)
+      others = list.InsertColumn(-1, FieldType::Str, ContentKind::None,
+                                 GetNextFreeColumnNameFrom(list, list.getFieldCaption(email)));
+    if (areRecipients) SetAddress(reached, list, row, addresses[0], PersonOfRow::Same);
+    else row.SetField(email, addresses[0]);
     std::string rest;
     for (size_t i = 1; i < addresses.size(); ++i) {
       rest += (rest.empty() ? "" : "; ") + addresses[i];
       people.push_back({KeyOfAddress(addresses[i], known), addresses[0]});
     }
-    if (areRecipients) row.SetField(others, rest);
+    row.SetField(others, rest);
     if (changed) changed->push_back(typed + " → " + addresses[0]);
   }
   list.EndUpdate();

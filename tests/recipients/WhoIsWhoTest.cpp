@@ -220,6 +220,30 @@ TEST_F(WhoIsWho, OfSeveralAddressesTheFirstIsUsedWithEachRenewal) {
   }
 }
 
+TEST_F(WhoIsWho, TheOtherAddressesOfSomebodyStayKnownWithEachRenewal) {
+  TCustomers people = Customers();
+  for (const bool areSeveral : {true, false}) { // before the first renewal
+    people[2].Address = areSeveral ? "marie@x.example; m.stein@y.example" : "marie@x.example";
+    Open("Email\r\n");
+    const TFetchedTable table = Table(Text(people));
+    ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+    TCustomers now = people;
+    now[3].Address = "dan@x.example; dan@y.example";
+    now.push_back({"1999", "", "hugo@x.example, hugo@y.example", "Hugo", "Kurz", "Platz 1"});
+    for (int month = 0; month < 2; ++month) {
+      recipients.Refresh({Table(Text(now))});
+      const std::vector<std::string> others = Values("Email_1");
+      ASSERT_EQ(others.size(), 11U);
+      EXPECT_EQ(others[2], areSeveral ? "m.stein@y.example" : "");
+      EXPECT_EQ(others[3], "dan@y.example");
+      EXPECT_EQ(others[10], "hugo@y.example");
+    }
+    now[10].Address = "hugo@y.example"; // alone
+    recipients.Refresh({Table(Text(now))});
+    EXPECT_EQ(List().GetCount(), 11);
+  }
+}
+
 /// A colleague has the mailbox of who left for another one, and he that of a third.
 TEST_F(WhoIsWho, ASuccessorAtTheFormerAddressIsSomebodyElse) {
   std::vector<std::string> people;
