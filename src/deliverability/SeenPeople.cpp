@@ -7,6 +7,8 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cstddef>
+#include <iterator>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -16,6 +18,9 @@
 namespace {
 
 constexpr int Few = 2000; // of so few people hardly two have the same names
+constexpr std::ptrdiff_t MostAskedAbout = 9;
+
+uint64_t WithoutMark(const TSeenAddress &seen) { return seen.Address & ~TSeenAddresses::Beside; }
 
 /// How the people of a list are known.
 class TPeopleOfList {
@@ -170,34 +175,41 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
     const SeenBy kind = KindOfSeen(first->Person);
     if (kind == SeenBy::Number)
       for (const TSeenAddress &each : known)
-        if (const uint64_t address = each.Address & ~TSeenAddresses::Beside; !here.Addresses.contains(address))
-          numbered.insert(address);
+        if (const uint64_t address = WithoutMark(each); !here.Addresses.contains(address)) numbered.insert(address);
     const bool isMark = kind == SeenBy::AnyNumber, isShort = kind == SeenBy::Short;
     const auto areMany = [&](std::span<const TSeenAddress> people) {
       return TSeenAddresses::AreMany(kind, people, saidNo);
     };
     // Who may be the same: those of the same whole name, and the others of whom one name is short for the other.
-    std::vector<TSeenAddress> perhaps;
+    std::vector<TSeenAddress> perhaps, refusing;
+    // Of more namesakes only those who have said no: a question costs less than a message against that.
+    const bool areManyHere = !isMark && areMany({first, end});
     const auto add = [&](std::span<const TSeenAddress> people) {
-      if (!areMany(people)) perhaps.insert(perhaps.end(), people.begin(), people.end());
+      if (!areManyHere && !areMany(people)) perhaps.insert(perhaps.end(), people.begin(), people.end());
+      else if (std::ssize(people) <= MostAskedAbout && end - first <= MostAskedAbout)
+        std::ranges::copy_if(people, std::back_inserter(refusing),
+                             [&](const TSeenAddress &each) { return saidNo.contains(WithoutMark(each)); });
     };
     const uint64_t otherForm = InOtherForm(first->Person);
     const std::span<const TSeenAddress> inOtherForm =
         isShort || kind == SeenBy::Value ? seen.Of(otherForm) : std::span<const TSeenAddress>();
     const auto isBeside = [](const TSeenAddress &each) { return (each.Address & TSeenAddresses::Beside) != 0; };
-    if (!isMark && !areMany({first, end}) && !(isShort && std::ranges::any_of(known, isBeside))) {
+    if (!isMark && !(isShort && std::ranges::any_of(known, isBeside))) {
       if (!isShort) add(known);
       add(inOtherForm);
     }
     const auto besideThem = isShort ? std::ssize(here.Of(otherForm)) : end - first - 1;
     const bool areNew = (isShort ? inOtherForm : known).empty();
     for (const TSeenAddress &person : std::ranges::subrange(first, end)) {
-      const auto before = std::ranges::find(
-          known, person.Address, [](const TSeenAddress &each) { return each.Address & ~TSeenAddresses::Beside; });
+      const auto before = std::ranges::find(known, person.Address, WithoutMark);
       const bool isKnown = before != known.end();
       const uint64_t beside = areNew && besideThem > 0 && !isMark ? TSeenAddresses::Beside : 0;
       if (!isKnown) added.push_back({person.Person, person.Address | beside});
       if ((isKnown && isBeside(*before)) || saidNo.contains(person.Address)) continue;
+      for (const TSeenAddress &other : refusing)
+        if (!isKnown && WithoutMark(other) != person.Address && !here.Addresses.contains(WithoutMark(other)) &&
+            !here.IsNumberedAt(person.Address, WithoutMark(other), seen))
+          alike.emplace(person.Address, TSeenAddress{person.Person, WithoutMark(other)});
       for (const TSeenAddress &other : perhaps) {
         if (other.Address == person.Address || isBeside(other) || here.HasOther(other)) continue;
         const auto no = saidNo.find(other.Address);

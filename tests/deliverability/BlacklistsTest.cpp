@@ -606,6 +606,33 @@ TEST_F(Blacklists, WhoHasSaidNoAndIsRegisteredAnewIsAskedAbout) {
   }
 }
 
+/// Nobody can tell which of them he is, and none of them gets a message before a person has looked.
+TEST_F(Blacklists, WhoHasSaidNoIsAskedAboutAmongHisNamesakes) {
+  const std::string header = "Vorname\tNachname\tOrt\tE-Mail\n", other = "Pia\tSanz\tKiel\tpia@x.example\n";
+  const auto namesakes = [](int first, int count) {
+    std::string people;
+    for (int i = first; i < first + count; ++i)
+      people +=
+          std::string("Zoe\t") + (first < 20 ? "Berg" : "Kern") + "\tKiel\tzoe" + std::to_string(i) + "@x.example\n";
+    return people;
+  };
+  for (const int before : {1, 4}) {
+    SCOPED_TRACE(before);
+    const int first = before * 10;
+    Open("Before" + std::to_string(before));
+    recipients.ImportText(header + namesakes(first, before) + other);
+    lists.CreateRowlists(true);
+    AddToBlacklist(folder + ListName::DefaultEmails, {"zoe" + std::to_string(first) + "@x.example"});
+    Open("Next" + std::to_string(before));
+    recipients.ImportText(header + namesakes(first + 5, 4) + other);
+    ask.AnswerTicks(std::vector{true, false, false, false});
+    const TRowlistsAnswer answer = lists.CreateRowlists(true);
+    ASSERT_EQ(ask.Ticks.rows.size(), 4U);
+    EXPECT_TRUE(answer.Lists->IsInBlackList(ask.Ticks.rows[0].name));
+    EXPECT_FALSE(answer.Lists->IsInBlackList(ask.Ticks.rows[1].name));
+  }
+}
+
 /// A refresh had lost him, and the shop registered him anew.
 TEST(SeenPeople, KnowWhoComesBackWithAnotherNumber) {
   const auto list = [](const std::string &people) {
