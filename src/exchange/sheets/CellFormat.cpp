@@ -166,7 +166,8 @@ void TCellFormat::TakeCentury(TSection &section) {
     if (part.Kind == Part::DatePart && part.Text[0] == 'y') part.Text = "yyyy";
 }
 
-/// Day and month in digits come as the program reads them, whoever wrote the file: with points always the day first.
+/// Day and month in digits come as the program reads them, whoever wrote the file: with points always the day first. So whose
+/// file begins with the day gets points where the program would take it for the month.
 void TCellFormat::TakeOrder(TSection &section) {
   TPart *day = nullptr, *month = nullptr;
   bool hasPoint = false;
@@ -178,7 +179,12 @@ void TCellFormat::TakeOrder(TSection &section) {
   }
   const auto isYear = [](const TPart &part) { return part.Kind == Part::DatePart && part.Text[0] == 'y'; };
   if (!day || !month || std::any_of(section.Parts.data(), std::min(day, month), isYear)) return;
-  if ((day < month) != (hasPoint || IsDayFirstLanguage())) std::swap(day->Text, month->Text);
+  const bool isDayFirst = hasPoint || IsDayFirstLanguage();
+  if (day > month && isDayFirst) std::swap(day->Text, month->Text);
+  if (day > month || isDayFirst) return;
+  TPart *const end = section.Parts.data() + section.Parts.size(), *const year = std::find_if(month, end, isYear);
+  for (TPart *part = day; part != (year == end ? month : year); ++part)
+    if (part->Kind == Part::Literal && (part->Text == "/" || part->Text == "-" || part->Text == " ")) part->Text = ".";
 }
 
 TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {

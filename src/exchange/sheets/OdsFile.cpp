@@ -32,7 +32,8 @@ std::string WithCentury(const std::string &text, std::string_view day) {
   return text;
 }
 
-/// "10/05/2004" is 05/10/2004 for readers who begin with the day, when the cell holds "2004-10-05".
+/// "10/05/2004" is 05/10/2004 for readers who begin with the day, when the cell holds "2004-10-05", and "05/10/2004" is
+/// 05.10.2004 for the others: with points the day is always the first.
 std::string InOrder(std::string text, std::string_view day) {
   constexpr std::string_view digits = "0123456789";
   const size_t first = text.find_first_of(digits), sign = std::min(text.find_first_not_of(digits, first), text.size()),
@@ -44,9 +45,14 @@ std::string InOrder(std::string text, std::string_view day) {
   const auto isNumber = [](const std::string &number, std::string_view part) {
     return number.size() <= 2 && CountOf(number) == CountOf(part);
   };
-  const bool isDayFirst = text[sign] == '.' || IsDayFirstLanguage();
-  if (isNumber(one, day.substr(isDayFirst ? 5 : 8, 2)) && isNumber(other, day.substr(isDayFirst ? 8 : 5, 2)))
-    text.replace(first, end - first, other + text[sign] + one);
+  const std::string_view month = day.substr(5, 2), ofMonth = day.substr(8, 2);
+  if (month == ofMonth) return text;
+  if (text[sign] == '.' || IsDayFirstLanguage()) {
+    if (isNumber(one, month) && isNumber(other, ofMonth)) text.replace(first, end - first, other + text[sign] + one);
+  } else if (isNumber(one, ofMonth) && isNumber(other, month)) {
+    if (end < text.size() && text[end] == text[sign]) text[end] = '.';
+    text[sign] = '.';
+  }
   return text;
 }
 

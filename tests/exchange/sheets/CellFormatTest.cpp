@@ -3,6 +3,7 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include <gtest/gtest.h>
+#include <tuple>
 
 namespace {
 
@@ -74,9 +75,13 @@ TEST(CellFormat, Dates) {
 
 TEST(CellFormat, DatesInDigitsAreReadAsTheDaysTheyAre) {
   constexpr double day = 38265; // 5 October 2004
-  for (const auto &[language, date] : {std::pair("de", "05.10.2004"), {"fr", "05/10/2004"}, {"us", "10/05/2004"}}) {
+  for (const auto &[language, monthFirst, dayFirst] : {std::tuple("de", "05.10.2004", "05.10.2004"),
+                                                       {"fr", "05/10/2004", "05/10/2004"},
+                                                       {"us", "10/05/2004", "05.10.2004"}}) {
     SetLanguage(language);
-    ExpectShown({{"mm/dd/yy", day, date}, {"dd/mm/yyyy", day, date}});
+    ExpectShown({{"mm/dd/yy", day, monthFirst},
+                 {"dd/mm/yyyy", day, dayFirst},
+                 {"dd\\-mm\\-yy;@", day, language == std::string("us") ? "05.10.2004" : "05-10-2004"}});
     for (const char *code : {"[$-409]m/d/yy h:mm AM/PM;@", "[$-407]dd/mm/yy", "dd\\.mm\\.yyyy", "mm\\.dd\\.yy",
                              "mm\\-dd\\-yyyy", "yyyy/mm/dd", "mmm d, yyyy"})
       EXPECT_EQ(FormatDateTime("yyyymmdd", TDateReader().Read(TCellFormat(code).Text(day))), "20041005") << code;

@@ -4,6 +4,7 @@
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
+#include <tuple>
 #include <utility>
 
 using testing::ElementsAre;
@@ -76,10 +77,14 @@ TEST_F(OdsFile, DatesInDigitsHaveTheOrderOfTheLanguage) {
   Write("<table:table table:name=\"People\">" + names +
         R"x(<table:table-row><table:table-cell><text:p>a@x.example</text:p></table:table-cell><table:table-cell
               office:value-type="date" office:date-value="2004-10-05"><text:p>10/05/04</text:p></table:table-cell>
+            </table:table-row><table:table-row><table:table-cell><text:p>b@x.example</text:p></table:table-cell><table:table-cell
+              office:value-type="date" office:date-value="2004-10-05"><text:p>05/10/2004</text:p></table:table-cell>
             </table:table-row></table:table>)x");
-  for (const auto &[language, date] : {std::pair("de", "05/10/2004"), {"us", "10/05/2004"}}) {
+  for (const auto &[language, monthFirst, dayFirst] :
+       {std::tuple("de", "05/10/2004", "05/10/2004"), {"us", "10/05/2004", "05.10.2004"}}) {
     SetLanguage(language);
-    EXPECT_THAT(Read(), ElementsAre("Email|Name", std::string("a@x.example\t") + date));
+    EXPECT_THAT(Read(), ElementsAre("Email|Name", std::string("a@x.example\t") + monthFirst,
+                                    std::string("b@x.example\t") + dayFirst));
   }
   SetLanguage(former);
 }
