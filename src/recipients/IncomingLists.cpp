@@ -290,12 +290,28 @@ void TIncomingLists::TellImport(const std::string &text, int picture) {
 static std::vector<std::string> KnowMoved(TDataList &list, int first, TReachedPeople &reached,
                                           const std::vector<TMovedPerson> &moved);
 
+/// Of these rows, by their keys, those at whose addresses `renewed` knows somebody: whether he is one of them.
+static std::map<TRowId, bool> KnownThere(const std::unordered_multimap<std::string, TRow> &rows,
+                                         std::string_view renewed) {
+  std::map<TRowId, bool> found;
+  if (rows.empty()) return found;
+  const TRenewedPeople before(renewed);
+  for (const auto &[number, person] : before.Numbers())
+    for (auto [row, end] = rows.equal_range(person.Key); row != end; ++row)
+      found[row->second.Id()] |=
+          std::ranges::all_of(NamesOfRow(row->second), [&traits = person.Traits](const std::string &name) {
+            return CountCommonTraits(TTraits(name).Text(), traits) > 0;
+          });
+  return found;
+}
+
 /// Of the rows from `first` on, who gets nothing because somebody else has had the message at his address. `known` remembers them.
+/// `renewed`: the text of TRenewedPeople before they came.
 static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDataList &before, TReachedPeople &known,
-                                                int first = 0) {
+                                                std::string_view renewed, int first = 0) {
   const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email),
-            md5 = list.GetFieldByContent(ContentKind::Md5), emailBefore = before.GetFieldByContent(ContentKind::Email);
-  std::unordered_map<std::string, TRow> there;
+            md5 = list.GetFieldByContent(ContentKind::Md5), emailBefore = before.GetFieldByContent(ContentKind::Email),
+            md5Before = before.GetFieldByContent(ContentKind::Md5);
   std::vector<TRow> reached = RowsWhere(list.Rows(), [sent](const TRow &row) { return IsSent(row, sent); });
   if (first > 0) {
     std::unordered_set<int> added;
@@ -303,15 +319,55 @@ static std::vector<std::string> ReachedAsOthers(const TDataList &list, const TDa
     std::erase_if(reached, [&](const TRow &row) { return !added.contains(row.Id()); });
   }
   if (reached.empty() || emailBefore < 0) return {};
-  for (const TRow row : before.Rows()) there.emplace(LowerText(row.GetField(emailBefore)), row);
-  std::vector<std::string> people;
-  for (const TRow &row : reached)
-    if (const auto other = there.find(LowerText(row.GetField(email)));
-        other != there.end() && IsSuccessorOf(row, other->second) &&
-        row.GetField(md5) == KeyOfAddress(row.GetField(email), list)) { // else he has got it at his former address
-      known.NoteSuccessor(row.GetField(md5), row);
-      people.emplace_back(row.GetField(email));
+  std::unordered_multimap<std::string_view, TRow> byKey;
+  std::unordered_multimap<std::string, TRow> byAddress;
+  for (const TRow row : before.Rows())
+    if (!row.IsEmptyField(emailBefore)) {
+      byKey.emplace(row.GetField(md5Before), row);
+      byAddress.emplace(LowerText(row.GetField(emailBefore)), row);
     }
+  std::unordered_multimap<std::string, TRow> beside; // by their addresses, who share one with somebody who has moved
+  std::unordered_set<std::string> ofMoved;
+  for (const TRow &row : RowsWithForeignKeys(list, true)) ofMoved.insert(LowerText(row.GetField(email)));
+  for (const TRow row : list.Rows())
+    if (std::string address = ofMoved.empty() ? "" : LowerText(row.GetField(email)); ofMoved.contains(address))
+      beside.emplace(std::move(address), row);
+  std::vector<std::string> people;
+  std::unordered_multimap<std::string, TRow> perhaps; // by their keys
+  std::unordered_set<TRowId> succeeding;
+  for (const TRow &row : reached) {
+    const auto areOthers = [&row](const auto &rows) { // couples have had it together
+      int most = 100;                                 // else it is everybody's
+      return std::all_of(rows.first, rows.second,
+                         [&](const auto &other) { return --most > 0 && IsSuccessorOf(row, other.second); });
+    };
+    const auto isEmpty = [](const auto &rows) { return rows.first == rows.second; };
+    const std::string_view key = row.GetField(md5), address = row.GetField(email);
+    const auto former = byKey.equal_range(key);
+    if (!areOthers(former)) continue;
+    const auto there = byAddress.equal_range(LowerText(address));
+    const bool isOwn = key == KeyOfAddress(address, list); // else he has got it at his former address
+    if (isOwn && !areOthers(there)) continue;
+    const auto isHere = [&](const auto &other) { // else he is that one under another name
+      const auto [one, end] = beside.equal_range(LowerText(address));
+      return EqualNoCase(other.second.GetField(emailBefore), address) ||
+             std::any_of(one, end, [&](const auto &each) { return !IsSuccessorOf(each.second, other.second); });
+    };
+    if (!isOwn && !isEmpty(former) && std::none_of(former.first, former.second, isHere)) continue;
+    const bool wereOthers = !isEmpty(former) || !isEmpty(there);
+    if (wereOthers || isOwn) perhaps.emplace(key, row);
+    if (wereOthers) succeeding.insert(row.Id());
+  }
+  const std::map<TRowId, bool> there = KnownThere(perhaps, renewed); // who has left comes back
+  for (const TRow &row : reached) {
+    const auto person = there.find(row.Id());
+    const auto [one, end] = perhaps.equal_range(std::string(row.GetField(md5)));
+    const auto isOther = [&row](const auto &other) { return IsSuccessorOf(row, other.second); };
+    if (person == there.end() ? succeeding.contains(row.Id()) : !person->second)
+      known.NoteSuccessor(row.GetField(md5), row);
+    else if (person != there.end() || std::none_of(one, end, isOther)) continue; // else nobody can tell who has it
+    people.emplace_back(row.GetField(email));
+  }
   return people;
 }
 
@@ -348,6 +404,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   emit BeforeRefresh();
   std::vector<std::string> lost = campaign_.Captions(), corrected;
   const TDataList before = List();
+  const std::string renewed = campaign_.Renewed;
   TEquivNames names;
   try {
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
@@ -390,7 +447,8 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::vector<std::string> others;
   TReachedPeople known = campaign_.Reached;
   if (!reached.empty())
-    RunLong("qsCorrectingAddresses", list, [&](TProgress *) { others = ReachedAsOthers(list, before, known); });
+    RunLong("qsCorrectingAddresses", list,
+            [&](TProgress *) { others = ReachedAsOthers(list, before, known, renewed); });
   campaign_.Reached = std::move(known);
   if (!others.empty()) result += "||" + LocFormat("qsImportReachedAsOthers", others.size(), AllNamesOf(others));
   if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
@@ -429,6 +487,7 @@ static std::vector<int> NamesAsIn(const TDataList &list, TDataList &source) {
 int TIncomingLists::Complete(TImportedList imported) {
   emit BeforeRefresh();
   TDataList &source = imported.List;
+  const std::string renewed = campaign_.Renewed;
   TEquivNames names;
   std::vector<std::string> corrected;
   int columns = 0; // that came in
@@ -494,7 +553,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   std::vector<std::string> others; // who had the message there may still stand in the list
   TReachedPeople known = campaign_.Reached;
   RunLong("qsCorrectingAddresses", List(),
-          [&, list = List()](TProgress *) { others = ReachedAsOthers(list, former, known, before); });
+          [&, list = List()](TProgress *) { others = ReachedAsOthers(list, former, known, renewed, before); });
   campaign_.Reached = std::move(known);
   for (const std::string &address : others)
     if (std::ranges::find(reached, address) == reached.end()) reached.push_back(address);
@@ -780,7 +839,8 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   size_t number = tables.size();
   const bool areOwn = ArePeopleOwn();
   // Another customer's people are nothing to those of this one, nor to whoever gets an archive.
-  if ((tables.empty() && infos.IsPresent()) || (!before && !areOwn)) campaign_.Renewed.clear();
+  if (!before && !areOwn) campaign_.Renewed.clear();
+  else if (tables.empty() && infos.IsPresent()) campaign_.Renewed = TNumberedPeople(campaign_.Renewed).Text();
   if (tables.empty() && !infos.IsPresent())
     RunLong("qsCorrectingAddresses", List(), [&, list = List()](TProgress *) {
       TNumberedPeople people(campaign_.Renewed);
@@ -940,7 +1000,7 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
     const TDataList named = FirstOf(renewed, count); // by the tables, with all names that these tell
     while (renewed.GetfieldCount() > old.GetfieldCount()) renewed.DeleteColumn(old.GetfieldCount());
     reached.Restore(renewed);
-    others = ReachedAsOthers(renewed, old, reached);
+    others = ReachedAsOthers(renewed, old, reached, campaign_.Renewed);
     for (std::string &address : RenamedWithMessage(old, renewed, moved)) again.insert(std::move(address));
     corrected = ReachedMistyped(old, renewed, moved, reached);
     for (const TNamesake &person : corrected)

@@ -1,6 +1,7 @@
 #include "recipients/ListRefresh.h"
 #include "campaign/RowAddress.h"
 #include "recipients/RecipientRules.h"
+#include "recipients/SameValues.h"
 #include "recipients/WhoIsWho.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -42,8 +43,10 @@ public:
       const bool wasInList = before_.IsKnown() ? before_.WasInList(person.Before, isInList) : completes_ && isInList;
       const bool isDeletedTwin = WasDeletedTwin(person);
       std::string key = isDeletedTwin && HasIt(person, reached) ? person.Before : person.Key;
-      if (person.Address.empty() ||
-          !(before_.WasDeleted(person.Before, isInList) || isDeletedTwin || IsOneOfDeleted(person))) {
+      const bool wasDeleted = before_.WasDeleted(person.Before, isInList) || isDeletedTwin || IsOneOfDeleted(person);
+      const bool isOther = wasDeleted && !isDeletedTwin && IsAtAddressOfDeleted(person);
+      if (isOther) gone.Alike.push_back(person.Address);
+      if (person.Address.empty() || !wasDeleted || isOther) {
         const TRow row = Add(person, list, reached);
         if (!row.IsEmptyField(md5_)) key = row.GetField(md5_);
         if (person.Old == None && !IsInList(person.Key) && !before_.Has(person.Key)) {
@@ -107,6 +110,22 @@ private:
            std::ranges::all_of(person.Perhaps, [this](const auto *known) { return IsDeleted(known->Key); });
   }
 
+  /// Somebody else has it now, or had it since he left, by their names.
+  bool IsAtAddressOfDeleted(const TNamed &person) {
+    const std::vector<std::string> names =
+        NameWords(who_.Fillings()[person.Table].NamesOfAnswer(who_.AnswerOf(person)));
+    if (names.empty()) return false;
+    if (known_.empty())
+      for (const auto &[number, known] : before_.Numbers()) known_.emplace(known.Key, known.Traits);
+    const auto [first, end] = known_.equal_range(person.Before);
+    const auto isHe = [&](const auto &known) {
+      return std::ranges::all_of(
+          names, [&](const std::string &name) { return CountCommonTraits(TTraits(name).Text(), known.second) > 0; });
+    };
+    return first != end &&
+           (person.Before == person.Key ? std::none_of(first, end, isHe) : !std::all_of(first, end, isHe));
+  }
+
   /// Several people have one address, and fewer of them stand in the list: one at least, who has it still, or the same new one.
   void CountTwins() {
     const auto both = [](const TNamed &person) {
@@ -145,8 +164,11 @@ private:
   /// Who has the campaign from his former address keeps its key, and so what is known of him.
   TRow Add(const TNamed &person, TDataList &list, TReachedPeople &reached) {
     const bool hasIt = HasIt(person, reached);
-    const TRow row = list.AddLine(LineOf(person, hasIt ? person.Before : person.Key));
-    if (hasIt) {
+    const bool isShared = hasIt && who_.IsNamed(person.Before); // by whoever has his former address now
+    const TRow row = list.AddLine(LineOf(person, hasIt && !isShared ? person.Before : person.Key));
+    if (isShared) {
+      row.SetField(old_.GetFieldByContent(ContentKind::Sent), SentStateText(SentState::Sent));
+    } else if (hasIt) {
       row.SetField(md5_, person.Before);
       reached.Restore(row);
     } else if (person.Old == None && person.Before == person.Key && reached.HasReceived(person.Key)) {
@@ -243,8 +265,9 @@ private:
   const TRenewedPeople &before_;
   const int email_, md5_, others_;
   const bool completes_;
-  std::unordered_map<std::string, int> twins_; // how many are named now
-  std::vector<std::pair<size_t, int>> names_;  // table and column of those behind the list's own
+  std::unordered_multimap<std::string_view, std::string_view> known_; // traits by key, once somebody asks
+  std::unordered_map<std::string, int> twins_;                        // how many are named now
+  std::vector<std::pair<size_t, int>> names_;                         // table and column of those behind the list's own
   std::string line_;
 };
 

@@ -345,7 +345,7 @@ static std::vector<TRow> NewAtTheirAddress(const TDataList &list, const TDataLis
   return RowsWhere(list.Rows(), [&](const TRow &row) {
     if (row.IsEmptyField(md5)) return false;
     const auto former = there.find(row.GetField(md5));
-    return former == there.end() || (!isSame(row, former->second) && HaveOtherNames(row, former->second));
+    return former == there.end() || (!isSame(row, former->second) && IsSuccessorOf(row, former->second));
   });
 }
 
@@ -386,7 +386,7 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
   }
   if (!others.empty())
     for (const auto &[former, person] : shared.MovedHome(before, NewAtTheirAddress(before, now), others, stays))
-      if ((stays && !stays(former)) || !shared.HaveOtherNumbers(former, person)) add(former, person);
+      if (!stays || !stays(former) || !shared.HaveOtherNumbers(former, person)) add(former, person);
   return found;
 }
 
@@ -515,8 +515,33 @@ bool HaveSameNames(const TRow &one, const TRow &other) {
   return !NamesOfRow(one).empty() && !NamesOfRow(other).empty() && !MayBeOthers(one, other);
 }
 
+/// Another customer number, or nothing that is the same. Who marries keeps hers, or at least a birthday or a telephone.
+static bool HaveOtherDetails(const TRow &one, const TRow &other) {
+  constexpr int fewestDigits = 6; // a postal code is shared by many
+  const auto &list = one.Table();
+  const std::vector<int> names = list.Fields().OfNames();
+  bool haveSame = false, haveOthers = false, haveOtherNumbers = false;
+  for (int field = 0; field < list.GetfieldCount(); ++field) {
+    if (list.Fields()[field].IsOwn() || list.GetFieldContent(field) == ContentKind::Email || one.IsEmptyField(field) ||
+        std::ranges::find(names, field) != names.end())
+      continue;
+    const std::string caption = list.getFieldCaption(field);
+    const int known = other.Table().Fields().FindByCaption(caption);
+    if (known < 0 || other.IsEmptyField(known)) continue;
+    const std::string value = Compared(one.GetField(field));
+    const bool isSame = value == Compared(other.GetField(known)), isNumber = NumbersPeople(caption);
+    if (isSame &&
+        (isNumber || std::ranges::count_if(value, [](char c) { return c >= '0' && c <= '9'; }) >= fewestDigits))
+      return false;
+    haveSame |= isSame;
+    haveOthers |= !isSame;
+    haveOtherNumbers |= !isSame && isNumber;
+  }
+  return haveOtherNumbers || (haveOthers && !haveSame);
+}
+
 bool IsSuccessorOf(const TRow &present, const TRow &former) {
-  return MayBeOthers(present, former) && !ShareFirstName(present, former);
+  return MayBeOthers(present, former) && (!ShareFirstName(present, former) || HaveOtherDetails(present, former));
 }
 
 std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people, const TDataList &now) {

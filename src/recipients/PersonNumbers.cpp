@@ -167,17 +167,18 @@ private:
 
   bool IsSame(const TNumbers &numbers, size_t column) const {
     constexpr size_t fewest = 3, most = 100; // of so many people one may have the number of another one
-    constexpr size_t few = 3;                // for each newcomer at an address that somebody had before
+    constexpr size_t few = 3; // for each newcomer at an address that somebody had before, or who shares one
+    const bool numbersPeople = columns_[column] == TTraits("").Text(); // as its name says
+    const size_t least = numbersPeople ? few : most;
     size_t stayed = 0, same = 0, unknown = 0;
     std::string number;
-    for (size_t i = 0; i < numbers.size() && (stayed - same) * most <= numbers.size(); ++i) {
+    for (size_t i = 0; i < numbers.size() && (stayed - same) * least <= numbers.size(); ++i) {
       if (!(here_[i] >> column & 1) || !IsNumber(numbers[i])) continue;
       const TRenewedPeople::TKnown *const person = before_.Find(Rename(number = numbers[i], column));
       if (!person) ++unknown;
       else ++stayed, same += person->Key == keys_[i];
     }
-    const bool numbersPeople = columns_[column] == TTraits("").Text(); // as its name says
-    return same >= fewest && (stayed - same) * most <= stayed && unknown * (numbersPeople ? few : most) <= same;
+    return same >= fewest && (stayed - same) * least <= stayed && unknown * least <= same;
   }
 
   const TRenewedPeople &before_;

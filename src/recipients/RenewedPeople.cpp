@@ -174,8 +174,8 @@ void TRenewedPeople::AddFormer(const TRenewedPeople &before, const std::unordere
       succeeded; // perhaps: their addresses are named with other numbers
   for (const auto &each : before.numbers_)
     if (IsOfValues(each.first) || numbers_.contains(each.first)) continue;
-    else if (isFormer(each.second.Key)) numbers_.insert(each);
-    else if (people_.contains(each.second.Key)) succeeded.push_back(&each);
+    else if (IsNamed(each.second.Key)) succeeded.push_back(&each);
+    else numbers_.insert(each); // also of a list that came as a file, or whose former address somebody has had since
   if (succeeded.empty()) return;
   std::unordered_multimap<std::string_view, std::string_view> present; // traits by key
   for (const auto &[number, known] : numbers_) present.emplace(known.Key, known.Traits);

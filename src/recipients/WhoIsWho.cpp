@@ -456,7 +456,7 @@ void TWhoIsWho::FindMoved() {
       const bool isHimself = IsStillNamed(person, *known);
       const bool isNumbered = !IsKnownByValues(person.Number, person.Table);
       if (isInList && (isHimself || isNumbered)) IsAtBoth(person, *known); // or a successor is there
-      else if (!isInList && (isHimself || !byKey_.contains(known->Key)))
+      else if (!isInList && (isHimself || isNumbered || !byKey_.contains(known->Key)))
         person.Before = known->Key; // he was deleted here, or has come back
     }
   }

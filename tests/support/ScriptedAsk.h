@@ -22,11 +22,13 @@ public:
   std::vector<std::string> Asked;    // the texts of all questions
   std::vector<std::string> Proposed; // what the fields for a text began with
   TTicksQuestion Ticks;              // the latest
+  int Always = 0;                    // the button for questions without an answer of their own
   int Windows = 0;                   // how often work with progress was shown
   TAsk *Progress = nullptr;          // who shows work with progress; nobody: it runs at once
 
   TAnswer Ask(const TQuestion &question) override {
     Asked.push_back(question.text);
+    if (answers_.empty() && Always) return {.button = question.buttons == Buttons::Ok ? Modal::Ok : Always};
     if (question.buttons == Buttons::Ok && question.buttonCaptions.empty() && answers_.empty())
       return {.button = Modal::Ok};
     return Next(answers_, question.text, TAnswer{.closed = true});
