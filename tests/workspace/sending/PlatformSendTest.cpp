@@ -137,6 +137,7 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
       settings.Routing.Use = false;
     });
     const size_t before = server.Mails().size();
+    if (before > 0) ask.Answer(Modal::Yes); // they have nearly the same text from the campaign before
     ASSERT_EQ(Send(), "OK") << charset << testing::PrintToString(ask.Asked);
     campaign().Reached.RazSent(list(), false);
     UseRouting(true);
