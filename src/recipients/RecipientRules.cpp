@@ -19,7 +19,7 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <set>
+#include <map>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -203,35 +203,42 @@ bool TellsMore(const TRow &later, const TRow &earlier, int email) {
   return more > 0 || (more == 0 && !isSame);
 }
 
-void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved) {
+void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved,
+                        const TIsRenewed &isRenewed) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   if (email < 0) return;
   std::vector<std::pair<TRow, TRow>> copies = CopiesOf(list, going, moved), people, former;
   const TDataList before = list;
   list.BeginUpdate();
   std::ranges::sort(copies, std::greater(), [](const auto &copy) { return copy.first.Id(); });
-  std::set<std::pair<TRowId, int>> latest;  // what rows that stay have from the last one that says it
-  for (const auto &[row, other] : copies) { // later rows have newer values
+  const auto ageOf = [&](const TRow &row, int field) { // later rows have newer values
+    return std::pair(isRenewed && isRenewed(row, field), row.Id());
+  };
+  std::map<std::pair<TRowId, int>, std::pair<bool, TRowId>> latest; // of what rows that stay have from others
+  for (const auto &[row, other] : copies) {
     const auto &[both, missing] = TSaid(row, other);
     if (moved.contains(row.Id()) ? HaveOtherNames(row, other) || HaveOtherFirstNames(row, other)
                                  : !AreOnePerson(row, other, both))
       continue;
     for (const int field : missing) {
       other.SetField(field, std::string(row.GetField(field)));
-      latest.emplace(other.Id(), field);
+      latest.emplace(std::pair(other.Id(), field), ageOf(row, field));
     }
-    if (row.Id() > other.Id() && !moved.contains(row.Id())) people.emplace_back(row, other);
+    if (!moved.contains(row.Id()) && (isRenewed || row.Id() > other.Id())) people.emplace_back(row, other);
   }
   for (const auto &[row, other] : people) // once it is clear who is who: their names may change
     for (int field = 0; field < row.GetfieldCount(); ++field) {
+      if (!IsSaid(row, field, email)) continue;
       const std::string value(row.GetField(field));
-      if (!IsSaid(row, field, email) || latest.contains({other.Id(), field})) continue;
+      const auto known = latest.find({other.Id(), field});
+      const auto age = ageOf(row, field);
+      if (age <= (known == latest.end() ? ageOf(other, field) : known->second)) continue;
       if (!HaveSameValue(row, other, field)) {
         if (IsShortFor(value, other.GetField(field))) continue;
         other.SetField(field, value);
         if (former.empty() || former.back().second != other) former.emplace_back(TRow(before, other.Id()), other);
       }
-      latest.emplace(other.Id(), field);
+      latest.insert_or_assign({other.Id(), field}, age);
     }
   std::ranges::move(former, std::back_inserter(copies)); // what says no there stays, too
   KeepRefusals(copies, SoundsLikeNo);                    // whoever reads that mailbox

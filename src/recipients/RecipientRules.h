@@ -68,8 +68,10 @@ using TPresentAddresses = std::unordered_map<TRowId, std::string>;
 
 /// Of copies that are about to go: the row that stays takes what only they say, and what later ones say otherwise, unless they may
 /// be of another person at the same address. A "no" to the newsletter stays in any case. Who has moved takes all along to his
-/// present address.
-void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved = {});
+/// present address. `isRenewed`: a database has just said what stands there, which is newer than all that other rows say.
+using TIsRenewed = std::function<bool(const TRow &row, int field)>;
+void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const TPresentAddresses &moved = {},
+                        const TIsRenewed &isRenewed = {});
 /// Of these rows, which go, those at whose address somebody else seems to stay: a relative or a colleague.
 std::vector<TRow> OthersAmongCopies(const TDataList &list, const std::vector<TRow> &going);
 

@@ -13,6 +13,7 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -265,6 +266,31 @@ void TakeOutOfRenewed(TCampaign &campaign) {
   campaign.Renewed = renewed.Text();
 }
 
+/// Before a send the databases have just said what their columns hold: their rows come first of those with one key.
+TIsRenewed RenewedIn(const TCampaign &campaign, const std::vector<TRow> &going) {
+  const TDataList &list = campaign.Recipients;
+  std::vector<bool> isFilled(static_cast<size_t>(list.GetfieldCount()));
+  for (const TAutoUpdateListInfos &infos : campaign.Preferences.AutoUpdate)
+    for (const TFilledColumns filling(infos, list); const int field : std::views::iota(0, list.GetfieldCount()))
+      if (filling[field] != TFilledColumns::None) isFilled[static_cast<size_t>(field)] = true;
+  if (std::ranges::find(isFilled, true) == isFilled.end()) return {};
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  const TRenewedPeople renewed(campaign.Renewed);
+  std::unordered_map<std::string, int> named; // how many rows of those with copies
+  for (const TRow &row : going) {
+    std::string key(row.GetField(md5));
+    const int rows = renewed.IsNamed(key) ? renewed.RowsOf(key) : 0;
+    named.emplace(std::move(key), rows);
+  }
+  std::unordered_set<TRowId> rows;
+  for (const TRow row : list.Rows())
+    if (const auto known = named.find(std::string(row.GetField(md5))); known != named.end() && known->second-- > 0)
+      rows.insert(row.Id());
+  return [isFilled = std::move(isFilled), rows = std::move(rows)](const TRow &row, int field) {
+    return isFilled[static_cast<size_t>(field)] && rows.contains(row.Id());
+  };
+}
+
 } // namespace
 
 TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProgress &progress) {
@@ -284,8 +310,7 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
     for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
     const std::vector<TRow> going =
         RowsWhere(list.Rows(), [](const TRow &row) { return row.GetFlag(RowFlag::ToDelete); });
-    if (campaign.Preferences.AutoUpdate.empty()) // a database says them again
-      KeepValuesOfCopies(list, going, result.Former);
+    KeepValuesOfCopies(list, going, result.Former, RenewedIn(campaign, going));
     if (!campaign.Renewed.empty()) TakeOutOfRenewed(campaign);
     NoteDeleted(campaign, going);
     list.Rows().PackToDelete();

@@ -429,6 +429,47 @@ TEST_F(SqlImport, PeopleOfTwoTablesKeepWhatEachSays) {
   EXPECT_THAT(people(), testing::Contains("both@x.example|Bodo|||4|"));
 }
 
+/// A list from a file, and a table that knows some of its people.
+TEST_F(SqlImport, WhatOnlyAFileSaysOutlivesTheChecksBeforeASend) {
+  server->Run("CREATE TABLE shop.friends_of (email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40), "
+              "town VARCHAR(40), gift VARCHAR(40))");
+  server->Run("INSERT INTO shop.friends_of VALUES ('ann@x.example','Ann','Lee','Lyon','5'),"
+              "('bob@x.example','Bob','Orr','Nice',NULL),('eva@x.example','Eva','Kent','Metz','7')");
+  KeepConnection();
+  Open("Email\tfirst_name\tlast_name\ttown\tgift\tseat\r\nann@x.example\tAnn\t\tParis\t\tA1\r\n"
+       "bob@x.example\tBob\tOrr\tParis\t\tB2\r\ncleo@x.example\tCleo\tFox\tParis\t\tC3\r\n");
+  ASSERT_EQ(recipients.Complete(*imports.Import(Choice("SELECT * FROM friends_of", true))), 3);
+  struct : TProgress {
+    bool Step(int64_t, int64_t) override { return true; }
+    void Say(std::string_view) override {}
+  } progress;
+  const TDataList &list = session.Campaign.Recipients;
+  for (const bool isFirst : {true, false}) {
+    SCOPED_TRACE(isFirst);
+    if (!isFirst) server->Run("UPDATE shop.friends_of SET town = 'Brest' WHERE gift = '5'");
+    ASSERT_TRUE(imports.UpdateRecipients());
+    const TRecipientPassResult result = CheckRecipients({.List = list,
+                                                         .Message = {},
+                                                         .Tests = {},
+                                                         .Lists = {},
+                                                         .Former = {},
+                                                         .Rules = {},
+                                                         .ApplicationData = session.Disk / "",
+                                                         .Reached = session.Campaign.Reached,
+                                                         .Renewed = session.Campaign.Renewed},
+                                                        progress);
+    ApplyRecipientPass(session.Campaign, result, true);
+    std::vector<std::string> people;
+    for (const TRow row : list.Rows()) {
+      people.emplace_back();
+      for (const char *caption : {"first_name", "town", "seat", "gift"})
+        people.back().append(row.GetField(list.Fields().FindByCaption(caption))) += '|';
+    }
+    EXPECT_THAT(people, UnorderedElementsAre(isFirst ? "Ann|Lyon|A1|5|" : "Ann|Brest|A1|5|", "Bob|Nice|B2||",
+                                             "Cleo|Paris|C3||", "Eva|Metz||7|"));
+  }
+}
+
 /// A shop and its club: addresses are corrected in one of them only.
 TEST_F(SqlImport, WhoHasMovedInOneOfTwoTablesIsNobodyNew) {
   server->Run("CREATE TABLE shop.shoppers (no INT, email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40))");
