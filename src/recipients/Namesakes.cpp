@@ -32,6 +32,23 @@ std::string Compared(std::string_view value) {
   return compared;
 }
 
+/// However a list writes it: the day, the month and two digits of the year, in the order of their size. Empty for anything else,
+/// and for a year that may stand for none, as in "01.01.1900".
+std::string BirthdayIn(std::string_view value) {
+  constexpr int century = 100;
+  std::vector<int> parts;
+  bool isInNumber = false;
+  for (const char letter : value.substr(0, value.find(' '))) {
+    const bool isDigit = letter >= '0' && letter <= '9';
+    if (isDigit && !isInNumber) parts.push_back(0);
+    if (isDigit) parts.back() = (parts.back() * 10 + letter - '0') % century;
+    isInNumber = isDigit;
+  }
+  if (parts.size() != 3 || std::ranges::find(parts, 0) != parts.end()) return "";
+  std::ranges::sort(parts);
+  return std::to_string(parts[0]) + "." + std::to_string(parts[1]) + "." + std::to_string(parts[2]);
+}
+
 /// "carla.v@x.example" is somebody called Carla.
 bool IsInAddress(std::string_view name, std::string_view address) {
   constexpr size_t shortest = 3;
@@ -88,7 +105,9 @@ public:
           std::ranges::find(typed, pair.Source) == typed.end() &&
           std::ranges::find(names_[Before], pair.Target) == names_[Before].end() &&
           std::ranges::find(names_[Now], pair.Source) == names_[Now].end())
-        columns_.push_back({{pair.Target, pair.Source}, before.GetFieldContent(pair.Target) == ContentKind::Company});
+        columns_.push_back({{pair.Target, pair.Source},
+                            before.GetFieldContent(pair.Target) == ContentKind::Company,
+                            before.GetFieldContent(pair.Target) == ContentKind::BirthDate});
     all_ = columns_;
     DropChanging(stayed);
     for (const TColumn &column : columns_)
@@ -100,6 +119,13 @@ public:
       const std::string number = Compared(former.GetField(column.Fields[Before])),
                         other = Compared(row.GetField(column.Fields[Now]));
       return !number.empty() && !other.empty() && number != other;
+    });
+  }
+  bool HaveOtherBirthdays(const TRow &former, const TRow &row) const {
+    return std::ranges::any_of(all_, [&](const TColumn &column) {
+      const std::string day = column.IsBirthday ? BirthdayIn(former.GetField(column.Fields[Before])) : "",
+                        other = day.empty() ? "" : BirthdayIn(row.GetField(column.Fields[Now]));
+      return !other.empty() && day != other;
     });
   }
   bool HaveNames() const {
@@ -134,22 +160,11 @@ public:
     for (const auto &[names, rows] : alike)
       if (zip != all_.end()) TakeNeighbours(*zip, rows, take);
     const size_t ofNeighbours = perhaps.size();
-    for (const TColumn &column : all_) TakeRenamed(column, gone, come, take);
-    std::vector<std::unordered_map<std::string, size_t>> common(all_.size()); // how many have a value that both say
-    for (const auto &[former, row] : perhaps)
-      for (size_t i = 0; i < all_.size(); ++i)
-        if (std::string value = Compared(former.GetField(all_[i].Fields[Before]));
-            !value.empty() && value == Compared(row.GetField(all_[i].Fields[Now])))
-          common[i].try_emplace(std::move(value));
-    std::vector<std::string_view> fields;
-    for (const TRow row : before.Rows()) {
-      row.GetFields(fields);
-      for (size_t i = 0; i < all_.size(); ++i)
-        if (!common[i].empty())
-          if (const auto known = common[i].find(Compared(fields[static_cast<size_t>(all_[i].Fields[Before])]));
-              known != common[i].end())
-            ++known->second;
-    }
+    for (const TColumn &column : all_)
+      TakeRenamed(
+          column, &TNameParts::First, [](std::string_view value) { return IsOfOne(value, OfRenamed); }, gone, come,
+          take);
+    const TCounts common = CountCommon(before, perhaps);
     constexpr size_t few = 4; // of so many one may live in the same town; more are called "Mrs"
     const auto isFew = [&](size_t people) { return people * few <= size_t(before.GetCount()); };
     const auto areNeighbours = [&](const std::array<TRow, 2> &rows) { // unless all live there
@@ -158,11 +173,10 @@ public:
     };
     const auto isSame = [&](const std::array<TRow, 2> &rows, bool isRenamed) {
       for (size_t i = 0; i < all_.size(); ++i)
-        if (const std::string value = Compared(rows[Before].GetField(all_[i].Fields[Before]));
-            value == Compared(rows[Now].GetField(all_[i].Fields[Now])))
+        if (const std::string value = ValueOf(rows[Before], all_[i], Before); value == ValueOf(rows[Now], all_[i], Now))
           if (const auto known = common[i].find(value);
-              known != common[i].end() && (!isRenamed || IsOfOne(value, OfRenamed)) &&
-              (IsOfOne(value) ? known->second <= MostInHousehold : isFew(known->second)))
+              known != common[i].end() && (!isRenamed || all_[i].IsBirthday || IsOfOne(value, OfRenamed)) &&
+              (all_[i].IsBirthday || IsOfOne(value) ? known->second <= MostInHousehold : isFew(known->second)))
             return true;
       return false;
     };
@@ -178,6 +192,35 @@ public:
     return moved;
   }
 
+  /// Who is called by a short name keeps the last one, and a birthday, a telephone or a street: "Käthe Berg" is "Katharina Berg".
+  /// So do relatives, who have numbers of their own, and whose birthdays alone tell when both stand there.
+  TPeople CalledOtherwise(const TDataList &before, const std::vector<TRow> &gone, const std::vector<TRow> &come,
+                          const TStays &stays) const {
+    std::set<std::pair<int, int>> known;
+    TPeople perhaps;
+    const auto take = [&](const std::array<std::vector<TRow>, 2> &rows) {
+      if (rows[Before].size() <= MostAlike && rows[Now].size() <= MostAlike)
+        for (const TRow &former : rows[Before])
+          for (const TRow &row : rows[Now])
+            if (known.emplace(former.Id(), row.Id()).second) perhaps.push_back({former, row});
+    };
+    for (const TColumn &column : all_) TakeRenamed(column, &TNameParts::Last, IsDetail, gone, come, take);
+    if (perhaps.empty()) return perhaps;
+    const TCounts common = CountCommon(before, perhaps);
+    std::erase_if(perhaps, [&](const std::array<TRow, 2> &rows) {
+      const bool areApart = (stays && stays(rows[Before])) || HaveOtherNumbers(rows[Before], rows[Now]);
+      for (size_t i = 0; i < all_.size(); ++i)
+        if (const std::string_view value = rows[Before].GetField(all_[i].Fields[Before]);
+            IsDetail(value) && (all_[i].IsBirthday || !areApart))
+          if (const auto people = common[i].find(ValueOf(rows[Before], all_[i], Before));
+              people != common[i].end() && people->second <= MostInHousehold &&
+              people->first == ValueOf(rows[Now], all_[i], Now))
+            return false;
+      return true;
+    });
+    return perhaps;
+  }
+
 private:
   static constexpr int OfRenamed = 6; // digits: a postal code is no telephone
   /// A birthday, a telephone, a number of a customer: "Mrs" isn't.
@@ -188,8 +231,30 @@ private:
   enum TList { Before, Now };
   struct TColumn {
     int Fields[2];
-    bool IsName;
+    bool IsName, IsBirthday;
   };
+
+  static std::string ValueOf(const TRow &row, const TColumn &column, TList list) {
+    const std::string_view value = row.GetField(column.Fields[list]);
+    std::string birthday = column.IsBirthday ? BirthdayIn(value) : "";
+    return birthday.empty() ? Compared(value) : birthday;
+  }
+
+  /// For each column how many have a value that two of these rows share.
+  using TCounts = std::vector<std::unordered_map<std::string, size_t>>;
+  TCounts CountCommon(const TDataList &before, const TPeople &perhaps) const {
+    TCounts common(all_.size());
+    for (const auto &[former, row] : perhaps)
+      for (size_t i = 0; i < all_.size(); ++i)
+        if (std::string value = ValueOf(former, all_[i], Before); !value.empty() && value == ValueOf(row, all_[i], Now))
+          common[i].try_emplace(std::move(value));
+    for (const TRow row : before.Rows())
+      for (size_t i = 0; i < all_.size(); ++i)
+        if (!common[i].empty())
+          if (const auto known = common[i].find(ValueOf(row, all_[i], Before)); known != common[i].end())
+            ++known->second;
+    return common;
+  }
 
   /// Of many who are called so, few live in one place.
   template <class TTake>
@@ -203,15 +268,15 @@ private:
     for (const auto &[place, rows] : there) take(rows);
   }
 
-  /// Who have the same first name and the same value here.
-  template <class TTake>
-  void TakeRenamed(const TColumn &column, const std::vector<TRow> &gone, const std::vector<TRow> &come,
-                   const TTake &take) const {
+  /// Who have this name and a value here in common.
+  template <class TTells, class TTake>
+  void TakeRenamed(const TColumn &column, std::string_view TNameParts::*part, const TTells &tells,
+                   const std::vector<TRow> &gone, const std::vector<TRow> &come, const TTake &take) const {
     std::unordered_map<std::string, std::array<std::vector<TRow>, 2>> alike;
     const auto eachKey = [&](const TRow &row, TList list, const auto &use) {
-      if (const std::string_view value = row.GetField(column.Fields[list]); IsOfOne(value, OfRenamed))
-        for (const std::string &name : NameWords({NameParts(row, names_[list]).First}))
-          use(name + "\t" + Compared(value));
+      if (tells(row.GetField(column.Fields[list])))
+        for (const std::string &name : NameWords({NameParts(row, names_[list]).*part}))
+          use(name + "\t" + ValueOf(row, column, list));
     };
     for (const TRow &row : come) eachKey(row, Now, [&](const std::string &key) { alike[key][Now].push_back(row); });
     for (const TRow &row : gone)
@@ -378,15 +443,30 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
                      std::string(person.GetField(address))});
   };
   std::vector<TRow> others;
+  std::unordered_set<TRowId> known; // of those who have gone
   for (const auto &[person, values] : come) {
     const std::vector<TRow> &former = gone[values];
+    for (const TRow &row : former) known.insert(row.Id());
     if (former.empty()) others.push_back(person);
     else if (alike[values].size() <= MostAlike && former.size() <= MostAlike)
       for (const TRow &row : former) add(row, person);
   }
-  if (!others.empty())
-    for (const auto &[former, person] : shared.MovedHome(before, NewAtTheirAddress(before, now), others, stays))
-      if (!stays || !stays(former) || !shared.HaveOtherNumbers(former, person)) add(former, person);
+  if (others.empty()) return found;
+  std::vector<TRow> left = NewAtTheirAddress(before, now);
+  std::unordered_set<TRowId> settled;
+  const auto take = [&](const TSharedValues::TPeople &people) {
+    for (const auto &[former, person] : people) {
+      known.insert(former.Id());
+      settled.insert(person.Id());
+      if (!shared.HaveOtherBirthdays(former, person) &&
+          (!stays || !stays(former) || !shared.HaveOtherNumbers(former, person)))
+        add(former, person);
+    }
+  };
+  take(shared.MovedHome(before, left, others, stays));
+  std::erase_if(left, [&](const TRow &row) { return known.contains(row.Id()); });
+  std::erase_if(others, [&](const TRow &row) { return settled.contains(row.Id()); });
+  take(shared.CalledOtherwise(before, left, others, stays));
   return found;
 }
 

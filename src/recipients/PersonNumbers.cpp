@@ -64,17 +64,6 @@ bool IsAmount(std::string_view value) {
   });
 }
 
-/// A birthday, a telephone, a street with its house: points and sizes are the same for many, and so is a town. The plot "A-01"
-/// goes to the next one with its number.
-bool IsDetail(std::string_view value) {
-  constexpr int fewestDigits = 6;
-  constexpr size_t shortestStreet = 3;
-  const auto digits = std::ranges::count_if(value, [](unsigned char letter) { return std::isdigit(letter); });
-  if (digits >= fewestDigits) return !IsAmount(value);
-  return digits > 0 && value.find(' ') != value.npos &&
-         std::ranges::any_of(WordsOf(value), [](std::string_view word) { return word.size() >= shortestStreet; });
-}
-
 std::string_view TraitAt(std::string_view traits, size_t place) {
   return place < traits.size() / TTraits::Letters ? traits.substr(place * TTraits::Letters, TTraits::Letters)
                                                   : TTraits::None;
@@ -242,6 +231,15 @@ void NumberByValues(TNumbers &numbers, size_t table, const TFilledColumns &filli
 }
 
 } // namespace
+
+bool IsDetail(std::string_view value) {
+  constexpr int fewestDigits = 6;
+  constexpr size_t shortestStreet = 3;
+  const auto digits = std::ranges::count_if(value, [](unsigned char letter) { return std::isdigit(letter); });
+  if (digits >= fewestDigits) return !IsAmount(value);
+  return digits > 0 && value.find(' ') != value.npos &&
+         std::ranges::any_of(WordsOf(value), [](std::string_view word) { return word.size() >= shortestStreet; });
+}
 
 bool NumbersPeople(std::string_view column) { return WhatIsNumbered(column) == Numbers::People; }
 

@@ -11,6 +11,9 @@
 
 /// "Customer no.", "KdNr", "id".
 bool NumbersPeople(std::string_view column);
+/// A birthday, a telephone, a street with its house: points and sizes are the same for many, and so is a town. The plot "A-01"
+/// goes to the next one with its number.
+bool IsDetail(std::string_view value);
 
 /// Rows of a list or an answer, and by which keys they are known.
 struct TRowsOfTable {

@@ -801,6 +801,52 @@ TEST_F(WhoIsWho, WhoMovesHomeIsAskedAbout) {
   EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("paul@new.example ("))));
 }
 
+TEST_F(WhoIsWho, WhoIsCalledByAShortNameIsAskedAboutAndNoRelative) {
+  const std::string header = "Vorname;Nachname;E-Mail;Geburtsdatum;Telefon;Ort\n";
+  const auto others = [](const std::string &eva) {
+    return "Eva;Berg;" + eva + ";03.05.1951;034512345;Halle\nUlf;Zorn;ulf@x.example;01.02.1950;;Halle\n";
+  };
+  const struct {
+    const char *what;
+    std::string before, now;
+    bool isAsked, isAskedBeside = isAsked;
+  } cases[] = {
+      {"a birthday", "Käthe;Minden;k@x.example;02.05.1950;;Halle\n",
+       "Katharina;Minden;new@x.example;1950-05-02;;Gera\n", true},
+      {"a telephone", "Sepp;Passau;s@x.example;;034599999;Halle\n", "Josef;Passau;new@x.example;;034599999;Halle\n",
+       true, false},
+      {"somebody else's birthday", "Sepp;Passau;s@x.example;02.05.1950;034599999;Halle\n",
+       "Josef;Passau;new@x.example;07.09.1980;034599999;Halle\n", false},
+      {"a namesake of another age", "Lars;Fuchs;l@x.example;09.10.1955;;Gera\n",
+       "Lars;Fuchs;new@x.example;01.01.1985;;Gera\n", false},
+  };
+  for (const auto &[what, before, now, isAsked, isAskedBeside] : cases)
+    for (const bool isAdded : {false, true}) {
+      SCOPED_TRACE(std::string(what) + (isAdded ? ", added" : ", replaced"));
+      Open("Email\r\n");
+      ASSERT_EQ(recipients.SrcSelectText(File("may.csv", header + others("eva@x.example") + before)), 3);
+      campaign.Reached.RazSent(List(), true);
+      ask.Asked.clear();
+      for (int question = isAdded; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+      if (isAdded) recipients.Complete(RecipientsTextImport(header + now, "june.csv"));
+      else recipients.SrcSelectText(File("june.csv", header + others("eva@x.example") + now));
+      const auto names = Contains(HasSubstr("new@x.example ("));
+      if (isAdded ? isAskedBeside : isAsked) EXPECT_THAT(ask.Asked, names);
+      else EXPECT_THAT(ask.Asked, Not(names));
+    }
+
+  // He has left, and she has another address. Both stood there before.
+  Open("Email\r\n");
+  const std::string adam = "Adam;Berg;adam@x.example;03.05.1951;034512345;Halle\n"; // her twin
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", header + others("eva@x.example") + adam)), 3);
+  campaign.Reached.RazSent(List(), true);
+  ask.Asked.clear();
+  for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes);
+  ASSERT_EQ(recipients.SrcSelectText(File("june.csv", header + others("berg@x.example"))), 2);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("berg@x.example (eva@x.example)")));
+  EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("adam@x.example"))));
+}
+
 /// A club has many of one name, and a form on the web tells no more of them than where they live.
 TEST_F(WhoIsWho, OfManyNamesakesThePostalCodeTellsWhoHasTheMessage) {
   std::string members = "Mitglieds-Nr;Vorname;Nachname;Email;PLZ\n";
