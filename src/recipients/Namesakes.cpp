@@ -211,7 +211,7 @@ public:
       const bool areApart = (stays && stays(rows[Before])) || HaveOtherNumbers(rows[Before], rows[Now]);
       for (size_t i = 0; i < all_.size(); ++i)
         if (const std::string_view value = rows[Before].GetField(all_[i].Fields[Before]);
-            IsDetail(value) && (all_[i].IsBirthday || !areApart))
+            IsBirthday(all_[i], value) || (IsDetail(value) && !areApart))
           if (const auto people = common[i].find(ValueOf(rows[Before], all_[i], Before));
               people != common[i].end() && people->second <= MostInHousehold &&
               people->first == ValueOf(rows[Now], all_[i], Now))
@@ -234,6 +234,9 @@ private:
     bool IsName, IsBirthday;
   };
 
+  static bool IsBirthday(const TColumn &column, std::string_view value) {
+    return column.IsBirthday && !BirthdayIn(value).empty();
+  }
   static std::string ValueOf(const TRow &row, const TColumn &column, TList list) {
     const std::string_view value = row.GetField(column.Fields[list]);
     std::string birthday = column.IsBirthday ? BirthdayIn(value) : "";
@@ -274,7 +277,7 @@ private:
                    const std::vector<TRow> &gone, const std::vector<TRow> &come, const TTake &take) const {
     std::unordered_map<std::string, std::array<std::vector<TRow>, 2>> alike;
     const auto eachKey = [&](const TRow &row, TList list, const auto &use) {
-      if (tells(row.GetField(column.Fields[list])))
+      if (const std::string_view value = row.GetField(column.Fields[list]); tells(value) || IsBirthday(column, value))
         for (const std::string &name : NameWords({NameParts(row, names_[list]).*part}))
           use(name + "\t" + ValueOf(row, column, list));
     };

@@ -811,8 +811,8 @@ TEST_F(WhoIsWho, WhoIsCalledByAShortNameIsAskedAboutAndNoRelative) {
     std::string before, now;
     bool isAsked, isAskedBeside = isAsked;
   } cases[] = {
-      {"a birthday", "Käthe;Minden;k@x.example;02.05.1950;;Halle\n",
-       "Katharina;Minden;new@x.example;1950-05-02;;Gera\n", true},
+      {"a birthday", "Käthe;Minden;k@x.example;02.05.1950;;Halle\n", "Katharina;Minden;new@x.example;2.5.50;;Gera\n",
+       true},
       {"a telephone", "Sepp;Passau;s@x.example;;034599999;Halle\n", "Josef;Passau;new@x.example;;034599999;Halle\n",
        true, false},
       {"somebody else's birthday", "Sepp;Passau;s@x.example;02.05.1950;034599999;Halle\n",
