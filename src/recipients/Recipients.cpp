@@ -15,9 +15,12 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/FilledColumns.h"
 #include "recipients/GoneLinks.h"
+#include "recipients/Namesakes.h"
 #include "recipients/PastedRows.h"
+#include "recipients/PersonNumbers.h"
 #include "recipients/RenewedPeople.h"
 #include "recipients/RowTexts.h"
+#include "recipients/SameValues.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -78,7 +81,10 @@ TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : TIncomingLists(campai
     SetCurrent({});
     emit DestFileChanged();
   });
-  connect(this, &TRecipients::DestFileChanged, this, [this] { emptied_.clear(); });
+  connect(this, &TRecipients::DestFileChanged, this, [this] {
+    emptied_.clear();
+    typedOver_.clear();
+  });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (!(changes & TMessageContent::LinksChanged) || !campaign_.IsOpen()) return;
     History.Follow([this] { FollowLinks(); });
@@ -487,6 +493,7 @@ void TRecipients::FollowReached() {
 void TRecipients::TypeInto(const TRow &row, int field, std::string_view text) {
   const TListHistory::TStep step(History, TListHistory::CellOf(row, field), BesideCell(field));
   TEmptied emptied;
+  if (!typedOver_.contains(row.Id())) typedOver_.emplace(row.Id(), TPersonOfRow(row));
   PutIntoCell(row, field, text, emptied);
   LeaveOutEmptied(emptied);
 }
@@ -564,6 +571,24 @@ std::string TRecipients::NoteMoved(const TRow &row, const std::string &former, c
   return first;
 }
 
+TRecipients::TPersonOfRow::TPersonOfRow(const TRow &row) : Names(NamesOfRow(row)) {
+  const auto &list = row.Table();
+  for (int field = 0; field < row.GetfieldCount(); ++field)
+    if (const std::string_view value = row.GetField(field);
+        !list.Fields()[field].IsOwn() && list.GetFieldContent(field) != ContentKind::Email && !value.empty() &&
+        (IsDetail(value) || NumbersPeople(list.getFieldCaption(field)))) {
+      std::string detail;
+      AppendCompared(detail, value);
+      Details.insert(std::move(detail));
+    }
+}
+
+/// Nothing of him is left: somebody else was typed over him. Who marries or is called by a short name keeps one of his names.
+bool TRecipients::TPersonOfRow::IsAnother(const TPersonOfRow &present) const {
+  return !Names.empty() && !present.Names.empty() && !MayBeOneName(Names, present.Names) &&
+         std::ranges::none_of(Details, [&](const std::string &detail) { return present.Details.contains(detail); });
+}
+
 std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
   std::vector<TMoved> people, apart;
   if (moved_.empty() && takenBack_.empty()) return people;
@@ -579,9 +604,10 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
   for (const TRow row : List().Rows())
     if (const auto moved = moved_.find(row.GetField(email)); moved != moved_.end() && IsEmail(moved->first)) {
       const std::string former = LowerText(moved->second), address = LowerText(moved->first);
-      if (const auto before = taken_.find(former); before != taken_.end() && before->second == address)
-        takenBack_.insert(taken_.extract(before));
-      if (!present.contains(former)) {
+      if (const auto taken = taken_.find(former); taken != taken_.end() && taken->second == address)
+        takenBack_.insert(taken_.extract(taken));
+      const auto before = typedOver_.extract(row.Id());
+      if (!present.contains(former) && !(before && before.mapped().IsAnother(TPersonOfRow(row)))) {
         people.push_back({.Former = moved->second, .Address = moved->first});
         taken_[address] = former;
         takenBack_.erase(address);

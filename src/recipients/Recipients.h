@@ -155,6 +155,15 @@ private:
   TListHistory::TBeside LeftOutAndBlocked(const std::vector<std::string> &people);
   void NoteMovedBack(const TDataList &former);
 
+  /// Of a row before somebody typed into it: his names, and what else tells of him.
+  struct TPersonOfRow {
+    std::vector<std::string> Names;
+    std::set<std::string> Details;
+    explicit TPersonOfRow(const TRow &row);
+    bool IsAnother(const TPersonOfRow &present) const;
+  };
+
+  std::map<TRowId, TPersonOfRow> typedOver_;
   std::map<std::string, std::string, std::less<>> moved_; // former addresses by the present ones
   std::map<TRowId, std::set<std::string>> emptied_;       // whose addresses these rows have lost
   std::map<std::string, std::string> taken_;              // the same of those that were taken, in lower case

@@ -509,6 +509,25 @@ TEST_F(WhoIsWho, WhoGetsAnAddressIsNobodyWhoseOwnWasCleared) {
   EXPECT_EQ(moved[0].Former + moved[0].Address, "tom@x.exampletom@new.example");
 }
 
+TEST_F(WhoIsWho, WhoIsTypedOverSomebodyElseHasNotMoved) {
+  const struct {
+    const char *what;
+    std::vector<const char *> values;
+    size_t moved;
+  } cases[] = {{"somebody else", {"12", "Eva", "Kurz", "eva@new.example", "07.08.1980"}, 0},
+               {"she has married", {"11", "Anna", "Kurz", "anna@new.example", "02.05.1950"}, 1},
+               {"nothing but a birthday is the same", {"12", "Eva", "Kurz", "eva@new.example", "02.05.1950"}, 1}};
+  for (const auto &[what, values, moved] : cases)
+    for (const bool isAddressFirst : {false, true}) {
+      SCOPED_TRACE(what);
+      Open("Mitgliedsnr\tVorname\tNachname\tEmail\tGeburtsdatum\r\n11\tAnna\tBerg\tanna@x.example\t02.05.1950\r\n");
+      if (isAddressFirst) recipients.SetCell(List().Get(0), 3, values[3]);
+      for (int field = 0; field < 5; ++field)
+        recipients.SetCell(List().Get(0), field, values[static_cast<size_t>(field)]);
+      EXPECT_EQ(recipients.TakeMoved().size(), moved);
+    }
+}
+
 /// A new shop program has given them others, also those of each other.
 TEST_F(WhoIsWho, WhereAllHaveOtherNumbersSomebodyIsKnownByAllElse) {
   TCustomers people = Customers();
