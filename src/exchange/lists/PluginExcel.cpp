@@ -65,10 +65,15 @@ void TPluginExcel::Prepare(uint16_t column) {
   known.Kind = known.Reader.GetKind();
   const std::string format = known.Kind == Text ? "" : known.Reader.Format();
   if (known.Kind == Text || (known.Kind == Number && format.empty())) return;
-  known.Format = workbook_add_format(workbook_);
-  if (!format.empty()) format_set_num_format(known.Format, format.c_str());
-  else format_set_num_format_index(known.Format, known.Kind == Date ? date : dateAndTime);
+  const auto makeFormat = [&](const std::string &code, uint8_t index) {
+    lxw_format *const made = workbook_add_format(workbook_);
+    if (!code.empty()) format_set_num_format(made, code.c_str());
+    else format_set_num_format_index(made, index);
+    return made;
+  };
+  known.Format = makeFormat(format, known.Kind == Date ? date : dateAndTime);
   if (known.Kind == Number) return;
+  known.OfDays = known.Kind == Date ? known.Format : makeFormat(format.substr(0, format.find(" hh")), date);
   worksheet_set_column(sheet_, column, column, known.Kind == Date ? widthOfDate : widthWithTime, nullptr);
 }
 
@@ -84,7 +89,8 @@ bool TPluginExcel::WriteValue(uint16_t column, std::string_view value) {
   if (!date) return false;
   const TDateTime::TFields fields = date.Fields();
   lxw_datetime cell{fields.year, fields.month, fields.day, fields.hour, fields.minute, double(fields.second)};
-  return worksheet_write_datetime(sheet_, row_, column, &cell, known.Format) == LXW_NO_ERROR;
+  lxw_format *const format = value.find(':') == value.npos ? known.OfDays : known.Format;
+  return worksheet_write_datetime(sheet_, row_, column, &cell, format) == LXW_NO_ERROR;
 }
 
 void TPluginExcel::BeginExport(const std::vector<std::string> &names, int64_t) {

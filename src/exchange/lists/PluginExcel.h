@@ -27,7 +27,7 @@ private:
   struct TColumn {
     TCellReader Reader;
     TCellReader::Kind Kind = TCellReader::Kind::Text;
-    lxw_format *Format = nullptr;
+    lxw_format *Format = nullptr, *OfDays = nullptr; // some of the dates may have no time
   };
   std::vector<TColumn> columns_;
   const TExportOptions options_;
