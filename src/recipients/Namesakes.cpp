@@ -594,6 +594,13 @@ bool MayBeOthers(const TRow &one, const TRow &other) {
          !MayBeOnePerson(FormsOfRow(one), FormsOfRow(other));
 }
 
+bool HaveSameBirthday(const TRow &one, const TRow &other) {
+  const int born = one.Table().GetFieldByContent(ContentKind::BirthDate),
+            otherBorn = other.Table().GetFieldByContent(ContentKind::BirthDate);
+  const std::string day = born < 0 || otherBorn < 0 ? "" : BirthdayIn(one.GetField(born));
+  return !day.empty() && day == BirthdayIn(other.GetField(otherBorn));
+}
+
 bool HaveSameNames(const TRow &one, const TRow &other) {
   return !NamesOfRow(one).empty() && !NamesOfRow(other).empty() && !MayBeOthers(one, other);
 }

@@ -35,6 +35,8 @@ bool ShareFirstName(const TRow &one, const TRow &other);
 bool MayShareFirstName(const TRow &one, const TRow &other);
 /// Or perhaps: "Lopez, Tomas" and "Lopez, Zaida".
 bool MayBeOthers(const TRow &one, const TRow &other);
+/// Whatever they are called, few people share it: "Käthe" is "Katharina".
+bool HaveSameBirthday(const TRow &one, const TRow &other);
 /// Both have some, and nothing speaks for two people.
 bool HaveSameNames(const TRow &one, const TRow &other);
 /// Of two rows with one address: it has gone from the former person to somebody else.

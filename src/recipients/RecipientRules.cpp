@@ -217,8 +217,9 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const T
   std::map<std::pair<TRowId, int>, std::pair<bool, TRowId>> latest; // of what rows that stay have from others
   for (const auto &[row, other] : copies) {
     const auto &[both, missing] = TSaid(row, other);
-    if (moved.contains(row.Id()) ? HaveOtherNames(row, other) || HaveOtherFirstNames(row, other)
-                                 : !AreOnePerson(row, other, both))
+    if (moved.contains(row.Id())
+            ? (HaveOtherNames(row, other) || HaveOtherFirstNames(row, other)) && !HaveSameBirthday(row, other)
+            : !AreOnePerson(row, other, both))
       continue;
     for (const int field : missing) {
       other.SetField(field, std::string(row.GetField(field)));

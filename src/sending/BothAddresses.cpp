@@ -38,7 +38,8 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     const TRow present = rows[key].back();
     TAtBothAddresses both{.Address = std::string(present.GetField(email)), .Moved = person};
     for (const TRow &former : rows[person.first]) {
-      const bool isOther = HaveOtherNames(former, present) || HaveOtherFirstNames(former, present); // a relative, say
+      const bool isOther = (HaveOtherNames(former, present) || HaveOtherFirstNames(former, present)) &&
+                           !HaveSameBirthday(former, present); // a relative, say
       if (isOther || IsSent(former)) continue;
       both.Former.push_back(former.Id());
       both.FormerAddress = former.GetField(email);

@@ -1196,6 +1196,27 @@ TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), Not(HasSubstr("new@"))));
 }
 
+/// A person has said that she is the same.
+TEST_F(SendSession, WhoIsCalledByAShortNameGetsTheNextMessageOnceToo) {
+  const std::string header = "Vorname;Name;Email;Geburtsdatum\n", former = "Käthe;Minden;k@x.example;02.05.1950\n",
+                    present = "Katharina;Minden;new@x.example;02.05.1950\n";
+  workspace->Recipients.ReplaceWith(RecipientsTextImport(header + former, "may.csv"));
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::Yes); // not again
+  workspace->Recipients.Complete(RecipientsTextImport(header + present, "web.csv"));
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("new@x.example (k@x.example)")));
+  EXPECT_EQ(campaign().SentCount(), 2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("June");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs()) << testing::PrintToString(ask.Asked);
+  workspace->Recipients.ReplaceWith(RecipientsTextImport(header + former + present, "june.csv"));
+  campaign().Content.SetText("News of June");
+  ask.Answer(Modal::Yes); // to the new one
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("k@x.example", "new@x.example"));
+}
+
 /// The file that was added has them beside each other, and a couple shares a customer number.
 TEST_F(SendSession, WhoseTwoAddressesCameTogetherIsAskedAbout) {
   const std::string header = "Kundennummer;Email;Vorname;Name\n", eva = "5;eva@x.example;Eva;Weber\n",
