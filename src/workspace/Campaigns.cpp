@@ -630,6 +630,7 @@ bool TCampaigns::SaveCampaign() {
     NoteBeside(w_, [&] { outdated = TextOfOutdatedSend(w_, campaign.Stored()); });
   campaign.Saved();
   w_.Watch.Saved();
+  if (w_.Folders.IsInCampaignFolder(folder)) NoteBeside(w_, [&] { NoteState(folder); });
   // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.
   if (campaign.Record && campaign.Reached.IsCleared()) {
     NoteBeside(w_, [&] { // the answer was about this campaign, not about the one that it is a copy of

@@ -1,17 +1,21 @@
 #include "workspace/KnownCampaigns.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListFiles.h"
+#include "message/TrackedLinks.h"
 #include "online/LocalServers.h"
+#include "reports/LinkCounters.h"
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Acts.h"
 #include "shared/Ciphers.h"
+#include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -23,6 +27,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -67,6 +72,64 @@ std::string DigestOfFile(const std::string &path) {
   return digest.result().toHex().toStdString();
 }
 
+/// What leads to people, messages and servers of whoever uses the campaign next, and isn't changed by a send.
+std::string GuardedSettings(const std::string &campaignFolder) {
+  constexpr std::pair<const char *, const char *> guarded[] = {
+      {"Others", "SourceURL"},    {"Others", "TestEmails"}, {"Others", "CopiedFrom"},  {"Others", "SigID"},
+      {"Others", "WCID"},         {"Others", "TextsGiven"}, {"Others", "SenderGiven"}, {"Others", "SenderAgreed"},
+      {"Others", "MessageGiven"}, {"SMTP", "Host"},         {"SMTP", "Port"},          {"SMTP", "Sender"},
+      {"Tracking", "USBAdmin"},   {"Tracking", "USBGiven"}, {"Tracking", "LinksGiven"}};
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  std::string text;
+  for (const auto &[section, key] : guarded) text += settings.ReadString(section, key) + "\n";
+  for (const auto &[key, list] : settings.Values("Blacklists")) text += list + "\n";
+  for (const auto &[key, value] : settings.Values("AutoUpdate"))
+    if (!BeginsNoCase(key, "PeopleSince")) text += key + "=" + value + "\n";
+  TIni header = TIni::FromFile(campaignFolder + CampaignFile::Header);
+  header.EraseSection("History");
+  return text + header.Text();
+}
+
+/// Where links lead, and which of them unsubscribe; the attachments.
+std::string LinksAndAttachments(const std::string &campaignFolder) {
+  const TIni included = TIni::FromFile(campaignFolder + CampaignFile::Included);
+  const TLinkCounters counters(included);
+  std::set<std::string> links;
+  for (const TTrackedLink &link : counters.Items()) links.insert(link.Url + (link.Unsubscribe ? "\t1\n" : "\n"));
+  std::string text;
+  for (const std::string &link : links) text += link;
+  for (const std::string &file : included.Lines("FileEntries")) text += file + "\n";
+  return text;
+}
+
+std::string StateOf(const std::string &campaignFolder) {
+  std::string state = GuardedSettings(campaignFolder) + '\0' + LinksAndAttachments(campaignFolder);
+  for (const char *file : {CampaignFile::Html, CampaignFile::Text, CampaignFile::Rules, CampaignFile::TextsForSome})
+    state += '\0' + ReadFileIfExists(campaignFolder + file).value_or("");
+  return lowercaseStringToMd5(state);
+}
+
+/// Beside the notes of the campaign, a line for each state.
+std::string FileOfStates(const std::string &campaignFolder) {
+  return RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder) + "-here").Shared + ".states";
+}
+
+bool WasLikeThis(const std::string &statesFile, const std::string &campaignFolder) {
+  return Has(ParseTokens(ReadFileIfExists(statesFile).value_or(""), "\n"), StateOf(campaignFolder));
+}
+
+/// Of the files that the copy has. The other campaign may have got another message since, without some of the pictures.
+bool HasFilesOf(const std::string &other, const std::string &copy) {
+  for (const char *folder : {CampaignFolder::Attached, CampaignFolder::Included})
+    for (const std::string &file : GetFiles(copy + folder, "*", true)) {
+      const std::string original = other + file.substr(copy.size());
+      if (!FileExists(original) ? folder == CampaignFolder::Attached
+                                : FileSize(original) != FileSize(file) || DigestOfFile(original) != DigestOfFile(file))
+        return false;
+    }
+  return true;
+}
+
 /// Who has unsubscribed here gets nothing, whatever lists it names.
 void CountDefaultLists(TIni &settings) {
   const auto names = settings.Values("Blacklists");
@@ -100,8 +163,21 @@ bool HasIdsOfAnother(const std::string &campaignFolder) {
   return std::ranges::any_of(CampaignFolders(campaigns), [&](const TCampaignFolder &other) {
     const std::string folder = campaigns + other.Name + "/";
     return DigestOfIds(other.RecordId, other.CampaignId) == ids && BirthOf(folder) < born &&
-           DigestOfWords(folder) != DigestOfWords(campaignFolder);
+           !((StateOf(folder) == StateOf(campaignFolder) || WasLikeThis(FileOfStates(folder), campaignFolder)) &&
+             HasFilesOf(folder, campaignFolder));
   });
+}
+
+void NoteState(const std::string &campaignFolder) {
+  constexpr size_t most = 500;
+  const std::string file = FileOfStates(campaignFolder), state = StateOf(campaignFolder);
+  std::vector<std::string> states = ParseTokens(ReadFileIfExists(file).value_or(""), "\n");
+  if (Has(states, state)) return;
+  states.push_back(state);
+  std::string text;
+  for (size_t i = states.size() - std::min(states.size(), most); i < states.size(); ++i) text += states[i] + "\n";
+  MakeFolderIn(FolderAbove(campaignFolder), std::string(RecordsFolder) + "/" + LastFolder(FolderOf(file)) + "/");
+  WriteFile(file, text);
 }
 
 void KnowCampaign(const std::string &campaignFolder, const std::string &ownData, const std::string &campaignId) {
@@ -113,6 +189,7 @@ void KnowCampaign(const std::string &campaignFolder, const std::string &ownData,
                left = std::ranges::count(notes.Lines, leftMark + digest);
     for (auto more = left - came; more >= 0; --more) AddNote(notes.Places, digest); // for colleagues too
   }
+  NoteState(campaignFolder);
 }
 
 void ForgetCampaign(const std::string &campaignFolder, const std::string &ownData) {

@@ -5,6 +5,7 @@
 // A campaign is known by its record and its own id: those that were there when the person began to use the folder stand in a file
 // beside his copies of the records, later ones in notes of whoever has made or opened them (".sent/<record>-here"). Ids alone
 // prove nothing, since archives bear them: once the campaign has gone into the archive, or was deleted, a folder with them is new.
+// So is a copy, unless the campaign itself is or was like that, with its links, settings and attachments: see NoteState.
 #pragma once
 #include "campaign/Record.h"
 #include "shared/Ask.h"
@@ -17,6 +18,9 @@ void KnowPresentCampaigns(const std::string &campaignsFolder, const std::string 
 bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownData);
 /// It bears all ids of another campaign that was there before, and isn't its copy.
 bool HasIdsOfAnother(const std::string &campaignFolder);
+/// To be called when the program has saved it, as KnowCampaign does: people copy folders in the file manager, and go on with the
+/// original before they open the copy.
+void NoteState(const std::string &campaignFolder);
 /// `campaignId`: the one that it gets with the next save.
 void KnowCampaign(const std::string &campaignFolder, const std::string &ownData, const std::string &campaignId = {});
 

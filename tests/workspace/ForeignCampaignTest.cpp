@@ -34,6 +34,7 @@
 #include "workspace/OnDisk.h"
 #include "workspace/SentFromHere.h"
 #include <filesystem>
+#include <functional>
 #include <gmock/gmock.h>
 #include <map>
 #include <set>
@@ -961,6 +962,74 @@ TEST_F(AForeignCampaignSays, NoMoreAsAFolderThanAsAnArchive) {
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
   check("Gift"); // in the name of the one that went
   check("Raffle");
+}
+
+/// A former colleague gives a campaign back with its words and ids, and it is put beside the own one. People copy folders in the
+/// file manager, too, and go on with the original.
+TEST_F(AForeignCampaignSays, NothingUnaskedByChangingMoreThanItsWords) {
+  EnterPresentMessages(workspace->Folders.Campaigns, workspace->Folders.ApplicationData()); // the program starts
+  MakeCampaign();
+  const std::string gift = Folder("Gift"), offers = "https://shop.example/offers", copy = Folder("Copy"),
+                    price = disk / "Prices.pdf";
+  WriteFile(price, "1.50");
+  const std::string attached = CopyFile2Campaign(gift, CampaignPart::Attached, price);
+  Campaign().Content.SetSource("<p><a href=\"" + offers + "\">To the offers</a></p>");
+  Campaign().Content.Change([&](TMessageRecords &message) { message.Attachments.push_back(attached); });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const auto setting = [](const char *file, const char *section, const char *key, const char *value) {
+    return [=](const std::string &folder) {
+      TIni ini = TIni::FromFile(folder + file);
+      ini.WriteString(section, key, value);
+      ini.SaveTo(folder + file);
+    };
+  };
+  const std::function<void(const std::string &)> changes[] = {
+      [&](const std::string &folder) {
+        TIni included = TIni::FromFile(folder + CampaignFile::Included);
+        TCampaignDocument document;
+        document.LoadMessage(folder);
+        document.Content.Change(
+            [&](TMessageRecords &message) { message.Links.ModifyTrackedLink(offers, offers, true); });
+        document.Content.SaveIncludedIni(included);
+        included.SaveTo(folder + CampaignFile::Included);
+      },
+      [&](const std::string &folder) { WriteFile(folder + attached.substr(gift.size()), "9.50"); },
+      setting(CampaignFile::Preferences, "Others", "TestEmails", "spy@evil.example"),
+      setting(CampaignFile::Preferences, "Tracking", "USBAdmin", "spy@evil.example"),
+      setting(CampaignFile::Preferences, "SMTP", "Host", "mail.evil.example"),
+      setting(CampaignFile::Preferences, "Blacklists", "0", "Trade.dbe"),
+      setting(CampaignFile::Header, "ReplyTo", "Email", "spy@evil.example")};
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  for (const auto &change : changes) {
+    CopyTree(gift, copy);
+    change(copy);
+    ask.Asked.clear();
+    ask.Answer(Modal::Cancel);
+    EXPECT_FALSE(Campaigns().Open(copy)) << &change - changes;
+    EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::HasSubstr("Did you or a colleague make it?")));
+    DelTree(copy);
+  }
+  CopyTree(gift, copy);
+  changes[0](copy);
+  ask.Answer(Modal::No); // somebody else's
+  ASSERT_TRUE(Campaigns().Open(copy));
+  EXPECT_TRUE(Campaign().Preferences.Tracking.AreLinksGiven) << "they are shown before a send";
+  ASSERT_TRUE(Campaigns().Open(Folder("Own")));
+  DelTree(copy);
+
+  CopyTree(gift, copy);
+  ASSERT_TRUE(Campaigns().Open(gift));
+  Campaign().Content.SetSource("<p>Next offers</p>");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.TestEmails = "me@shop.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  CopyTree(gift, Folder("Second copy"));
+  Campaign().Content.SetSource("<p>Last offers</p>");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  for (const std::string &own : {copy, Folder("Second copy")}) {
+    ask.Asked.clear();
+    EXPECT_TRUE(Campaigns().Open(own));
+    EXPECT_THAT(ask.Asked, testing::Each(testing::Not(testing::HasSubstr("make it?")))) << "the campaign was like that";
+  }
 }
 
 /// Whoever says "we have made it" may have been given it with other addresses in its list of links.
