@@ -555,7 +555,7 @@ int TChecklist::Added(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionAddedSignature")) return !added_.Signature.empty() && added_.SignatureOf.empty();
   if (is("SectionAddedSignatureOf")) return !added_.SignatureOf.empty();
-  if (is("SectionAddedFiles")) return !added_.Files.empty() && added_.FilesOf.empty();
+  if (is("SectionAddedFiles")) return !added_.Files.empty() && added_.FilesOf.empty() && CanBeBuilt();
   if (is("SectionAddedFilesOf")) return !added_.FilesOf.empty();
   if (is("SectionAddedWebCopy")) return !added_.WebCopy.empty() && added_.WebCopyOf.empty() && !added_.IsWebCopyHere;
   if (is("SectionAddedWebCopyHere")) return added_.IsWebCopyHere;

@@ -21,6 +21,8 @@ public:
   /// `html`: the message has an HTML version. Everything is counted here, once.
   TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults);
 
+  /// Else no message can be built, and the list says why.
+  bool CanBeBuilt() const { return built_.Problem.empty(); }
   /// Whether the section is shown; for sections that tell a number, the number. 0 for one that nobody knows.
   int ShowSection(std::string_view name) const;
   std::string ReplaceText(std::string_view text) const;

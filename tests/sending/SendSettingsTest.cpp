@@ -352,6 +352,19 @@ TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
 }
 
+TEST_F(Checklist, OffersNoSendThatAnAttachmentStops) {
+  const auto attach = [&](const std::string &file) {
+    ForcePath(FolderOf(file));
+    WriteFile(file, "1.50");
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.Attachments = {file}; });
+    const TChecklist list(session, recipients, true, {});
+    EXPECT_EQ(list.CanBeBuilt(), list.ShowSection("SectionAddedFiles") != 0);
+    return list.CanBeBuilt();
+  };
+  EXPECT_TRUE(attach(session.Campaign.Folder + "Attached/Prices.pdf"));
+  EXPECT_FALSE(attach(FolderAbove(session.Campaign.Folder) + "Elsewhere/Prices.pdf"));
+}
+
 TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
   session.Campaign.Content.SetSource("<a href=\"mailto:a@x.example?subject=Unsubscribe\">Unsubscribe</a>");
   session.Campaign.Content.Change([](TMessageRecords &message) {

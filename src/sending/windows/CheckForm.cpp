@@ -69,7 +69,7 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
   if (ok) {
     ok->setDefault(true);
     ok->setEnabled(false); // until the list can be read
-    connect(viewer_, &TIE4WebBrowser::OnDocumentComplete, ok, [ok] { ok->setEnabled(true); });
+    connect(viewer_, &TIE4WebBrowser::OnDocumentComplete, ok, [this, ok] { ok->setEnabled(checklist_.CanBeBuilt()); });
   }
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
