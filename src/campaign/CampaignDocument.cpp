@@ -654,6 +654,13 @@ std::string TCampaignDocument::Words() const {
                        Content.GetText());
 }
 
+std::string TCampaignDocument::Sentences() const {
+  std::string text = Content.HeaderInfos.Subject + "\n";
+  for (const std::string &file : Content.Attachments) text += FileNameOf(file) + "\n";
+  const std::string html = EditorHtml2Text(Content.GetSource(), true);
+  return SketchOfSentences(text + (TrimView(html).empty() ? Content.GetText() : html));
+}
+
 bool TCampaignDocument::HasNewText() const {
   const std::string &words = Preferences.SentWords; // none: by an older program
   return !words.empty() && SaysSomethingElse(words, Words());
@@ -662,7 +669,8 @@ bool TCampaignDocument::HasNewText() const {
 /// Versions of a sent campaign know each other by what it had said, whatever becomes of their records.
 std::vector<std::string> TCampaignDocument::TracesOfDraft() const {
   const std::string &sent = Preferences.SentWords;
-  return TracesOfWords(Words(), sent.empty() ? Id : sent + CompanyOf(Trim(Content.HeaderInfos.FromMail)));
+  if (sent.empty()) return TracesOfWords(Words(), Id);
+  return TracesOfWords(NewWords(Words(), sent), sent + CompanyOf(Trim(Content.HeaderInfos.FromMail)));
 }
 
 std::vector<std::string> TCampaignDocument::SentByOriginals() const {

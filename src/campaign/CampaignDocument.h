@@ -95,6 +95,8 @@ public:
   void ForgetSending();
   /// What the message says now, for SentWords.
   std::string Words() const;
+  /// The same of its sentences and attachments (WordSketch.h).
+  std::string Sentences() const;
   /// It says something else than the latest send did, which isn't only a correction.
   bool HasNewText() const;
   /// By their digests, the messages that the original of this copy, and those before it, had sent last: as long as somebody has

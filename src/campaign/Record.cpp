@@ -164,10 +164,15 @@ std::set<std::string> ComputersOf(const std::string &folder) {
 
 std::string MessageInWordings(const std::string &message, const std::vector<std::string> &others) {
   constexpr size_t longest = 20; // digits
+  constexpr int most = 30;       // a longer line isn't read, nor are its people
   std::string wordings;
+  int count = 0;
   for (const std::string &other : others) // a stranger's campaign may call anything so
-    if (other != message && other.size() <= longest && other.find_first_not_of("0123456789") == other.npos)
+    if (count < most && other != message && other.size() <= longest &&
+        other.find_first_not_of("0123456789") == other.npos) {
       wordings += " " + other;
+      ++count;
+    }
   return wordings.empty() ? message : message + wordings + " " + message;
 }
 

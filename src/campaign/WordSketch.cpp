@@ -89,9 +89,59 @@ bool ShareNewWords(std::string_view sketch, std::string_view other, std::string_
   return std::ssize(added) <= mostMistyped || 2 * common.size() >= added.size();
 }
 
+std::string SketchOfSentences(std::string_view text) {
+  constexpr size_t most = 5000;
+  std::set<std::string> sentences;
+  size_t from = 0;
+  const auto end = [&](size_t to) {
+    if (std::string words = SketchOfWords(text.substr(from, to - from)); !words.empty())
+      sentences.insert(std::move(words));
+    from = to;
+  };
+  for (size_t i = 0; i < text.size() && sentences.size() < most; ++i) {
+    const bool isMark = text[i] == '.' || text[i] == '!' || text[i] == '?' || text[i] == ':';
+    if (text[i] == '\n' || (isMark && (i + 1 == text.size() || text[i + 1] == ' '))) end(i + 1);
+  }
+  end(text.size());
+  std::string sketch;
+  for (const std::string &words : sentences) sketch += (sketch.empty() ? "" : " ") + words;
+  return sketch;
+}
+
+bool HaveSameSentences(std::string_view sentences, std::string_view others) {
+  const auto read = [](std::string_view sketch) {
+    const std::vector<std::string> each = ParseTokens(sketch, " ");
+    return std::set<std::string>(each.begin(), each.end());
+  };
+  const std::set<std::string> ours = read(sentences), theirs = read(others);
+  const auto wordsWithout = [](const std::set<std::string> &all, const std::set<std::string> &known) {
+    std::set<std::string_view> words;
+    for (const std::string &sentence : all)
+      if (!known.contains(sentence))
+        for (const std::string_view hash : HashesOf(sentence)) words.insert(hash);
+    return words;
+  };
+  const std::set<std::string_view> here = wordsWithout(ours, theirs), there = wordsWithout(theirs, ours);
+  const auto common = std::ranges::count_if(here, [&](std::string_view hash) { return there.contains(hash); });
+  const auto fewer = std::min(std::ssize(here), std::ssize(there)); // somebody may only have added a sentence
+  return fewer == 0 || 4 * common > 3 * fewer;
+}
+
+std::string NewWords(std::string_view sketch, std::string_view former) {
+  constexpr int mostCorrected = 5; // words
+  const std::vector<std::string_view> known = HashesOf(former);
+  std::vector<std::string_view> added;
+  std::ranges::set_difference(HashesOf(sketch), known, std::back_inserter(added));
+  if (known.size() == MostHashes) std::erase_if(added, [&](std::string_view hash) { return hash > known.back(); });
+  if (std::ssize(added) <= mostCorrected) return std::string(sketch);
+  std::string words;
+  for (const std::string_view hash : added) words += hash;
+  return words;
+}
+
 std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family) {
-  constexpr int traces = 8,
-                draws = 4; // each draws some of the words, the same ones from both messages if these have them all
+  constexpr int traces = 12,
+                draws = 6; // each draws some of the words, the same ones from both messages if these have them all
   const std::vector<std::string_view> words = HashesOf(sketch);
   std::vector<std::string> found;
   for (int trace = 0; trace < traces && !words.empty(); ++trace) {

@@ -14,6 +14,14 @@ bool SaysSomethingElse(std::string_view sketch, std::string_view later);
 /// Of the words of the first that `former` lacks, the other one has most, or they are too few to tell: not only the frame of their
 /// template is the same.
 bool ShareNewWords(std::string_view sketch, std::string_view other, std::string_view former);
+/// The words that the former message lacks: the frame of the template says nothing about the next one. All of them when somebody has
+/// only corrected it.
+std::string NewWords(std::string_view sketch, std::string_view former);
+/// The same of each sentence, with a blank between them.
+std::string SketchOfSentences(std::string_view text);
+/// By those: without the sentences that both have, such as the frame of their template, nearly all words are the same. Two colleagues
+/// have written one invitation, say, and not two offers.
+bool HaveSameSentences(std::string_view sentences, std::string_view others);
 /// For who sees no other sketch: numbers in decimal digits. Two messages that say nearly the same have one of them in common, but
 /// for a few in a hundred; only within a `family`.
 std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family);

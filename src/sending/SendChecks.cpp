@@ -5,6 +5,7 @@
 #include "campaign/DeletedPeople.h"
 #include "campaign/ElsewherePeople.h"
 #include "campaign/FolderState.h"
+#include "campaign/Record.h"
 #include "data/RowsWhere.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -403,6 +404,9 @@ bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
   TCampaign &campaign = session_.Campaign;
   const std::string copied = campaign.Preferences.CopiedMessage;
+  std::vector<std::string> message = DigestsOfMessage(session_);
+  std::ranges::move(campaign.SentByOriginals(), std::back_inserter(message));
+  const bool isNearly = RecordsWithMessage(session_.CampaignPlaces(), message).empty();
   if (!MayRepeatWords()) return false;
   order_.SameMessage = std::make_shared<TSameMessage>(session_);
   std::vector<std::string> others, people;
@@ -434,13 +438,15 @@ bool TSendChecks::MayRepeat() {
     successors = PeopleAtAddressesOfOthers(session_, list, others, campaigns);
   });
   if (!successors.empty()) by += "||" + LocFormat("qsImportReachedAsOthers", successors.size(), AllNamesOf(successors));
-  const TAct act = AskAct(
-      session_.Ask,
-      {.text = LocFormat(hasOthers ? "qsSendSameToSome" : "qsSendSameAgain", people.size(), NamesOf(people) + by),
-       .caption = Loc("qsDialogCaptionAttention"),
-       .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
-       .leave = "qsDontSend",
-       .enterLeaves = true});
+  const TAct act =
+      AskAct(session_.Ask, {.text = LocFormat(isNearly ? hasOthers ? "qsSendNearlySameToSome" : "qsSendNearlySameAgain"
+                                              : hasOthers ? "qsSendSameToSome"
+                                                          : "qsSendSameAgain",
+                                              people.size(), NamesOf(people) + by),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
+                            .leave = "qsDontSend",
+                            .enterLeaves = true});
   if (!act) {
     campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.CopiedMessage = copied; });
     return false;

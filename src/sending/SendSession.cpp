@@ -300,6 +300,7 @@ static void NoteWords(const TSession &session) try {
   const TCampaign &campaign = session.Campaign;
   const TRecordPlaces places = campaign.RecordPlaces();
   MakeRecordFolder(places);
+  WriteFile(places.Shared + SentSentencesFile, campaign.Sentences());
   WriteFile(places.Shared + SentWordsFile,
             campaign.Words() + " " + MessageInWordings(DigestOfMessage(session), campaign.SentByOriginals()));
 } catch (const EFileError &) { // the send itself waits for the disk

@@ -6,6 +6,8 @@
 
 /// Beside the files of a record: what its latest send says, and behind a blank the digests of its message. The settings of the campaign tell it only once that has ended.
 inline constexpr const char *SentWordsFile = ".words";
+/// There, too: the sentences of that message (campaign/WordSketch.h).
+inline constexpr const char *SentSentencesFile = ".sentences";
 
 struct TCampaignFolder {
   std::string Name, CampaignId, TrackingId; // ids are empty for what is no campaign, or can't be read

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -106,6 +107,50 @@ TEST(WordSketch, NewOffersInTheSameFrameAreNoCorrection) {
     EXPECT_TRUE(ShareNewWords(tuesday, tuesday, tuesday)) << "the same every week";
     EXPECT_TRUE(ShareNewWords(SketchOfWords(week.Tuesday + frame + " Welcom"), tuesday, tuesday)) << "mistyped";
   }
+}
+
+TEST(WordSketch, KnowsTwoVersionsOfOneInvitationFromTwoOffersInOneFrame) {
+  const std::string frames[] = {"", " Your shop in {Town}. Unsubscribe", foot + foot + " All prices include VAT."};
+  const auto offer = [](const std::string &word, int words) {
+    std::string text = "Dear {Name},\nnew in our shop:";
+    for (int i = 0; i < words; ++i) text += " " + word + std::to_string(i) + (i % 9 == 8 ? "." : "");
+    return text;
+  };
+  std::vector<std::pair<std::string, std::string>> same = {
+      {"We meet on Monday at 7 in the cellar.", "We meet on Tuesday at 7 in the cellar."},
+      {"Come to our wine tasting in the cellar! It begins at seven, with twelve bottles from Tuscany. Please call us.",
+       "Come to the wine tasting in our cellar. It starts at seven, with twelve bottles from Tuscany. Please phone "
+       "us."},
+      {offer("chair", 100), offer("chair", 100) + " See you soon!"}};
+  std::vector<std::pair<std::string, std::string>> others = {
+      {"Prices May.pdf\nHello {Name}, see attached.", "Invitation.pdf\nHello {Name}, see attached."},
+      {"Today: plums, 20 % off.", "Today: grapes, 30 % off."},
+      {"Welcome {First_name}, wine tasting in our cellar begins at seven, reserve your chair by telephone.",
+       "Ahoy {First_name}, the river boats sail again from Monday, children travel free on the upper deck."}};
+  for (const int words : {5, 20, 200}) others.emplace_back(offer("chair", words), offer("boat", words));
+  for (const std::string &frame : frames) {
+    const auto areSame = [&](const auto &texts) {
+      return HaveSameSentences(SketchOfSentences(texts.first + frame), SketchOfSentences(texts.second + frame));
+    };
+    for (const auto &texts : same) EXPECT_TRUE(areSame(texts)) << texts.second << frame;
+    for (const auto &texts : others) EXPECT_FALSE(areSame(texts)) << texts.second << frame;
+  }
+}
+
+/// Each was copied from last month's.
+TEST(WordSketch, TheFrameOfATemplateLeavesNoTraces) {
+  const auto text = [&](int number) {
+    std::string words = "Dear customers, this is new in our shop:" + foot;
+    for (int i = 0; i < 20; ++i) words += " word" + std::to_string(100 * number + i);
+    return SketchOfWords(words);
+  };
+  int same = 0;
+  for (int i = 1; i < 300; ++i) {
+    const std::vector<std::string> ours = TracesOfWords(NewWords(text(i), text(0)), "a"),
+                                   theirs = TracesOfWords(NewWords(text(i + 1), text(0)), "a");
+    same += std::ranges::find_first_of(ours, theirs) != ours.end();
+  }
+  EXPECT_EQ(same, 0);
 }
 
 TEST(WordSketch, ReadsWhateverAFileHolds) {

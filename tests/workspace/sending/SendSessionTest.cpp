@@ -607,7 +607,8 @@ TEST_F(SendSession, WhoHasNearlyTheSameTextFromACampaignOfItsOwnIsAskedAbout) {
   workspace->Recipients.InsertLines(-1, {"new@x.example", {list().GetFieldByContent(ContentKind::Email)}});
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), "");
-  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("another version"), HasSubstr("First"), HasSubstr(Address(2)))));
+  EXPECT_THAT(ask.Asked,
+              ElementsAre(AllOf(HasSubstr("nearly the same text"), HasSubstr("First"), HasSubstr(Address(2)))));
   ask.Answer(Modal::Yes); // to the others only
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Reached().size(), 4U);

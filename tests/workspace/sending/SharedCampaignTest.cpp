@@ -384,7 +384,7 @@ TEST_F(SharedCampaign, WhoSendsNearlyTheTextThatIsJustLeavingIsAsked) {
     WriteNearlyTheSame(colleague);
     ask.Answer(Modal::Cancel);
     EXPECT_EQ(SendAs(colleague), "");
-    EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("another version"), HasSubstr("Spring"))));
+    EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("nearly the same text"), HasSubstr("Spring"))));
   });
   EXPECT_EQ(Send(), "OK");
 }
