@@ -351,7 +351,8 @@ bool TCampaigns::IsGiven(const std::string &folder) const {
   if (!w_.Folders.IsInCampaignFolder(folder)) return false;
   if (!IsKnownCampaign(folder, w_.Folders.ApplicationData())) return true;
   const std::string id = ReadCampaignDateFromINI(folder + CampaignFile::Preferences);
-  return !WasOpenedHere(id, folder, w_.CampaignIds) && HasIdsOfAnother(folder);
+  return !WasOpenedHere(id, folder, w_.CampaignIds) &&
+         HasIdsOfAnother(folder, w_.CampaignIds.GetCampaignNameFromCampaignID(id));
 }
 
 bool TCampaigns::MayRead(const std::string &folder) const {

@@ -103,6 +103,10 @@ std::string LinksAndAttachments(const std::string &campaignFolder) {
 }
 
 std::string StateOf(const std::string &campaignFolder) {
+  constexpr int64_t longest = 20 << 20; // as TCampaignDocument reads it
+  for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Included, CampaignFile::Html,
+                           CampaignFile::Text, CampaignFile::Rules, CampaignFile::TextsForSome})
+    if (FileSize(campaignFolder + file) > longest) throw EFileError(campaignFolder + file, EFBIG);
   std::string state = GuardedSettings(campaignFolder) + '\0' + LinksAndAttachments(campaignFolder);
   for (const char *file : {CampaignFile::Html, CampaignFile::Text, CampaignFile::Rules, CampaignFile::TextsForSome})
     state += '\0' + ReadFileIfExists(campaignFolder + file).value_or("");
@@ -157,12 +161,13 @@ bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownDa
   return IsKnown(notes.Lines, notes.Digest, ownData);
 }
 
-bool HasIdsOfAnother(const std::string &campaignFolder) {
+bool HasIdsOfAnother(const std::string &campaignFolder, const std::string &opened) {
   const std::string campaigns = FolderAbove(campaignFolder), ids = DigestOfIds(campaignFolder);
   const int64_t born = BirthOf(campaignFolder);
   return std::ranges::any_of(CampaignFolders(campaigns), [&](const TCampaignFolder &other) {
     const std::string folder = campaigns + other.Name + "/";
-    return DigestOfIds(other.RecordId, other.CampaignId) == ids && BirthOf(folder) < born &&
+    return folder != campaignFolder && DigestOfIds(other.RecordId, other.CampaignId) == ids &&
+           (other.Name == opened || BirthOf(folder) < born) &&
            !((StateOf(folder) == StateOf(campaignFolder) || WasLikeThis(FileOfStates(folder), campaignFolder)) &&
              HasFilesOf(folder, campaignFolder));
   });

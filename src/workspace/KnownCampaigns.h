@@ -16,8 +16,9 @@
 /// To be called at each start, and when the person chooses another folder.
 void KnowPresentCampaigns(const std::string &campaignsFolder, const std::string &ownData);
 bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownData);
-/// It bears all ids of another campaign that was there before, and isn't its copy.
-bool HasIdsOfAnother(const std::string &campaignFolder);
+/// It bears all ids of another campaign that was there before, and isn't its copy. `opened`: the name of the one that was opened here
+/// with these ids; it may have come back from the archive since, and be the younger folder.
+bool HasIdsOfAnother(const std::string &campaignFolder, const std::string &opened);
 /// To be called when the program has saved it, as KnowCampaign does: people copy folders in the file manager, and go on with the
 /// original before they open the copy.
 void NoteState(const std::string &campaignFolder);

@@ -1009,8 +1009,13 @@ TEST_F(AForeignCampaignSays, NothingUnaskedByChangingMoreThanItsWords) {
     EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::HasSubstr("Did you or a colleague make it?")));
     DelTree(copy);
   }
-  CopyTree(gift, copy);
-  changes[0](copy);
+  const std::string aside = disk / "CampaignPath/.aside/";
+  CopyTree(gift, aside);
+  changes[0](aside);
+  CopyTree(gift, disk / "Backup/");
+  DelTree(gift);
+  CopyTree(disk / "Backup/", gift); // it is the younger one now
+  MovePath(aside, copy);
   ask.Answer(Modal::No); // somebody else's
   ASSERT_TRUE(Campaigns().Open(copy));
   EXPECT_TRUE(Campaign().Preferences.Tracking.AreLinksGiven) << "they are shown before a send";

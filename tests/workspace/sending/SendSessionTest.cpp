@@ -571,6 +571,20 @@ TEST_F(SendSession, ACopyThatSomebodyHasCorrectedIsTheMessageThatWasSent) {
   }
 }
 
+TEST_F(SendSession, WhoCopiesTheFolderOfASentCampaignAndGoesOnWithTheOriginalNeedsNotSayWhoseItIs) {
+  const std::string copy = disk / "CampaignPath/Copy/";
+  MakeList(2);
+  Write("This month's offers");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  CopyTree(campaign().Folder, copy);
+  Write("Next month's offers");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.Asked.clear();
+  EXPECT_TRUE(workspace->Campaigns.LoadCampaign(copy));
+  EXPECT_THAT(ask.Asked, Each(Not(HasSubstr("make it?"))));
+}
+
 /// Two colleagues have typed it, and neither has copied the other's campaign.
 TEST_F(SendSession, WhoHasNearlyTheSameTextFromACampaignOfItsOwnIsAskedAbout) {
   const std::string foot =
