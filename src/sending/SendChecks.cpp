@@ -406,7 +406,6 @@ bool TSendChecks::MayRepeat() {
   const std::string copied = campaign.Preferences.CopiedMessage;
   std::vector<std::string> message = DigestsOfMessage(session_);
   std::ranges::move(campaign.SentByOriginals(), std::back_inserter(message));
-  const bool isNearly = RecordsWithMessage(session_.CampaignPlaces(), message).empty();
   if (!MayRepeatWords()) return false;
   order_.SameMessage = std::make_shared<TSameMessage>(session_);
   std::vector<std::string> others, people;
@@ -428,6 +427,7 @@ bool TSendChecks::MayRepeat() {
   });
   if (people.empty()) return true;
   using TActs = std::vector<std::string>;
+  const bool isNearly = RecordsWithMessage(session_.CampaignPlaces(), message).empty();
   // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
   const std::vector<std::string> campaigns = CampaignsWithMessage(session_, KeysOfAll(others));
   std::vector<std::string> names;

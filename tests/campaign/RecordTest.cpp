@@ -471,6 +471,17 @@ TEST_F(Record, ASendNamesTheWordingsThatItsCampaignWasCopiedFrom) {
   EXPECT_THAT(WordingsOf({campaigns}, {"4"}), ElementsAre("4"));
 }
 
+/// Many branches of a company have sent nearly the same.
+TEST_F(Record, ASendWithManyWordingsKeepsItsPeople) {
+  std::vector<std::string> wordings;
+  for (int i = 10; i < 90; ++i) wordings.push_back(std::string(18, '1') + std::to_string(i));
+  TSendRecord(places, std::string(30, 'l'), MessageInWordings(std::string(20, '9'), wordings))
+      .Write(Keys("a"), MessageFate::Arrived);
+  TRecord record(places);
+  record.Read();
+  EXPECT_TRUE(record.HasReached(Keys("a").front()));
+}
+
 /// Whether the rest of a list still waits for its message, and who has got which.
 TEST_F(Record, ASendThatIsCutOffDiffersFromOneThatHasEnded) {
   const auto send = [&](std::string_view people, const char *message, bool reachesEnd,
