@@ -284,7 +284,7 @@ std::vector<std::string> PeopleAtAddressesOfOthers(const TSession &session, cons
 TSameWords FindSameWords(const TSession &session) {
   constexpr int64_t days = 5; // fewer than between two weekly newsletters
   const TCampaign &campaign = session.Campaign;
-  const std::string words = campaign.Words(), sentences = campaign.Sentences();
+  const std::string words = campaign.Words();
   int64_t since = std::time(nullptr) - days * 24 * 3600;
   if (campaign.Preferences.SessionCount > 0 && !campaign.HasNewText()) // somebody was asked about the earlier ones
     since = std::max(since, LastBegun(campaign.RecordPlaces()) + 1);
@@ -317,7 +317,7 @@ TSameWords FindSameWords(const TSession &session) {
         const std::string last = LastMessageSentIn(record.Shared, since);
         const bool isPlanned = !TextOfOthersPlan(record).empty() && !willLeaveOut(record);
         if (last.empty() && !isPlanned) former.push_back(other.SentWords);
-        else if (sent ? HaveSameSentences(sentences, *sent) : words == other.SentWords)
+        else if (sent ? HaveSameSentences(campaign.Sentences(), *sent) : words == other.SentWords)
           others.push_back({other.SentWords, last, isPlanned ? folder : ""});
       } catch (const EFileError &) { // a colleague's, that this person may not read
       }
