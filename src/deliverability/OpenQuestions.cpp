@@ -36,6 +36,16 @@ std::string RemarkAbout(const TUnsettledPerson &person) {
   return person.Reader.empty() ? Loc("qsWishesUnproven") : LocFormat("qsWishesReader", person.Reader);
 }
 
+/// Brands of one company have a "no" in common, but who reads it has to see to which of them it was said.
+std::string RemarkAbout(const TUnsettledPerson &person, const TCampaignDocument &campaign) {
+  const std::string to = ToWhom(person), remark = RemarkAbout(person);
+  const THeaderInfos &header = campaign.Content.HeaderInfos;
+  const auto isTo = [&](const std::string &address) { return EqualNoCase(TrimView(address), to); };
+  if (to.empty() || isTo(header.FromMail) || isTo(header.ReplyToMail) || isTo(UnsubscribeContact(campaign)))
+    return remark;
+  return LocFormat("qsWishesTo", to) + (remark.empty() ? "" : " " + remark);
+}
+
 /// `texts`: what stands beside each of them.
 TTicksQuestion WhomToBlock(const char *text, const char *texts) {
   return {.text = Loc(text),
@@ -300,10 +310,13 @@ bool TOpenQuestions::SettleMails() {
     // A "no" to a colleague, whose company key is another one, proves nothing here, and a stranger could write the same. Nobody
     // knows all words for it.
     question.enterLeaves = question.enterLeaves || !(isSure || person.IsOrder);
-    companies[{person.Who, person.Message}] = person.To.empty() ? sender : person.To;
+    const std::string to = ToWhom(person);
+    companies[{person.Who, person.Message}] = to.empty() ? sender : to;
     if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
-      question.rows.push_back(
-          {.name = person.Who, .remark = RemarkAbout(person), .text = person.Words, .ticked = isSure});
+      question.rows.push_back({.name = person.Who,
+                               .remark = RemarkAbout(person, session_.Campaign),
+                               .text = person.Words,
+                               .ticked = isSure});
   }
   if (rows.empty()) return true;
   const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
@@ -313,9 +326,20 @@ bool TOpenQuestions::SettleMails() {
     if (ticks->at(row)) leaving[companies[mail]].insert(mail.first);
   for (const auto &[company, people] : leaving)
     BlockFor(company, people); // first: if it fails, they are asked about again
-  ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
+  const auto answerAbout = [&](const TUnsettledPerson &person) {
     const auto row = IsByMail(person.Claim) ? rows.find({person.Who, person.Message}) : rows.end();
     return row == rows.end() ? std::nullopt : std::optional<bool>(ticks->at(row->second));
+  };
+  // Who has written to another brand of the company goes on getting messages from this one alone.
+  const auto isForOther = [&](const TUnsettledPerson &person) {
+    return !person.To.empty() && !EqualNoCase(ToWhom(person), TrimView(sender));
+  };
+  ChangeUnsettled(folder_, [&](TUnsettledPeople &people) {
+    for (TUnsettledPerson &person : people)
+      if (answerAbout(person) == false && isForOther(person)) NoteReadFor(person, sender);
+  });
+  ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
+    return WasReadFor(person.To, sender) ? std::nullopt : answerAbout(person);
   });
   return true;
 }

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/HeaderFile.h"
 #include "deliverability/lists/CompanyLists.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "session/CampaignFolders.h"
@@ -404,7 +405,10 @@ TSenders::TOthersOf TSenders::OthersOf() const {
     const std::string company = CompanyOf(sender);
     std::erase_if(others,
                   [&](const std::string &other) { return other == company || ShareLists(blacklists, company, other); });
-    return [others](const std::string &to) { return !to.empty() && others.contains(CompanyOf(to)); };
+    return [others, sender](const std::string &to) {
+      const std::string address = to.substr(0, to.find(' '));
+      return WasReadFor(to, sender) || (!address.empty() && others.contains(CompanyOf(address)));
+    };
   };
 }
 

@@ -40,6 +40,18 @@ void MoveIntoLists(const std::string &folder, TUnsettledPeople &people) {
 
 } // namespace
 
+static std::string ReadMark(std::string_view sender) { return " -" + LowerText(TrimView(sender)); }
+
+std::string ToWhom(const TUnsettledPerson &mail) { return mail.To.substr(0, mail.To.find(' ')); }
+
+void NoteReadFor(TUnsettledPerson &mail, std::string_view sender) {
+  if (!WasReadFor(mail.To, sender)) mail.To += ReadMark(sender);
+}
+
+bool WasReadFor(std::string_view to, std::string_view sender) {
+  return (std::string(to) + " ").find(ReadMark(sender) + " ") != std::string::npos;
+}
+
 bool IsKeyOfPerson(std::string_view who) { return who.size() == keyLength && who.find('@') == who.npos; }
 
 std::string KeyOfPerson(std::string_view who) {

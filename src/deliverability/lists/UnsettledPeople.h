@@ -3,7 +3,8 @@
 //
 // "Unsubscribed.txt" of the blacklists folder, a line for each person and blacklist, with tabs between:
 //   address or key, name of the blacklist, a TClaim other than Certain (with "," behind it for IsOrder), id of the message by
-//   which it was said, his words, to whom the message went that they answer, an address of the company that they answer
+//   which it was said, his words, to whom the message went that they answer, an address of the company that they answer; behind
+//   that, with " -" before each, its other senders for whom somebody has read them and seen no "no"
 //
 // Who is known by the key alone is blocked all the same, and gets into the blacklist when the address turns up.
 #pragma once
@@ -35,7 +36,7 @@ struct TUnsettledPerson {
   std::string Message = {};
   std::string Words = {};  // of a mail
   std::string Reader = {}; // of Perhaps: somebody else, to whom the answered message went
-  std::string To = {};     // of a mail: an address of the company that it answers
+  std::string To = {};     // of a mail: an address of the company that it answers, see ToWhom
   bool IsOrder = false;    // of a mail: says something else, most likely, and no send waits until somebody has read it
   bool operator==(const TUnsettledPerson &) const = default;
 };
@@ -43,6 +44,12 @@ using TUnsettledPeople = std::vector<TUnsettledPerson>;
 
 /// These are asked about together, with what each has written.
 inline bool IsByMail(TClaim claim) { return claim == TClaim::Perhaps || claim == TClaim::Answered; }
+
+/// Without those for whom it was read. A company may send for several brands: what isn't said to one may be said to another.
+std::string ToWhom(const TUnsettledPerson &mail);
+void NoteReadFor(TUnsettledPerson &mail, std::string_view sender);
+/// `to`: as it stands in a mail.
+bool WasReadFor(std::string_view to, std::string_view sender);
 
 /// Keys have 22 characters and no "@".
 bool IsKeyOfPerson(std::string_view who);

@@ -1891,6 +1891,40 @@ TEST_F(SendSession, WhoHasAnsweredAnotherCustomerGetsTheMessageUnasked) {
   EXPECT_EQ(ask.Ticks.rows[0].name, Address(2));
 }
 
+/// Two brands of one company: who reads the mail for one of them hasn't answered for the other.
+TEST_F(SendSession, WhoHasWrittenToAnotherBrandIsAskedAboutByBoth) {
+  MakeList(2);
+  const std::string sender = campaign().Content.HeaderInfos.FromMail, brand = "hogar" + sender.substr(sender.find('@'));
+  ChangeUnsettled(workspace->Folders.Blacklists, [&](TUnsettledPeople &people) {
+    people.push_back({.Who = Address(1),
+                      .List = ListName::DefaultEmails,
+                      .Claim = TClaim::Perhaps,
+                      .Message = Address(1) + " 1",
+                      .Words = "Denme de baja, por favor",
+                      .To = brand});
+  });
+  ask.AnswerTicks(std::vector{false});
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(ask.Ticks.rows.size(), 1u);
+  EXPECT_THAT(ask.Ticks.rows[0].remark, HasSubstr(brand));
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
+  ask.Ticks = {};
+  campaign().Reached.RazSent(list(), false);
+  ask.Answer(Modal::Yes); // once more
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Ticks.rows, testing::IsEmpty()) << "it is known for this one";
+
+  campaign().Reached.RazSent(list(), false);
+  ask.Answer(Modal::Yes); // once more
+  campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = brand; });
+  const size_t before = server.Mails().size();
+  ask.AnswerTicks(std::vector{true});
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(ask.Ticks.rows.size(), 1u);
+  EXPECT_THAT(ask.Ticks.rows[0].remark, testing::Not(HasSubstr(brand)));
+  EXPECT_EQ(server.Mails().size(), before + 1);
+}
+
 TEST_F(SendSession, WhoLeavesTheBouncesGetsTheMessageAfterAll) {
   MakeList(2);
   const std::string bounces = workspace->Folders.Blacklists + ListName::Bounces;
