@@ -32,6 +32,7 @@
 #include "shared/Programs.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "workspace/ArchivedPeople.h"
 #include "workspace/BlockedPeople.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignNames.h"
@@ -83,13 +84,14 @@ TCampaignDocument LoadPrepared(const std::string &folder) {
 }
 
 /// The record stays here, and the list leaves: after a send of two programs it may know fewer people than the record.
-void TellWhomItReached(const std::string &folder) {
+TCampaignDocument TellWhomItReached(const std::string &folder) {
   TCampaignDocument stored;
   stored.Load(folder);
-  const TCampaignDocument document = LoadPrepared(folder);
+  TCampaignDocument document = LoadPrepared(folder);
   if (document.SentCount() != stored.SentCount())
     WriteFile(folder + CampaignFile::Reached, document.Reached.Text(TDataList()));
   if (document.Record) WriteLetterPeople(folder, *document.Record);
+  return document;
 }
 
 /// A second campaign with the same ids would share its results and bounces with the first.
@@ -232,13 +234,12 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, const TSenders:
       IsKnownCampaign(what.Folder, places.ApplicationData); // else a person is asked when it comes back
   const bool wasSent = WasSentAtAll(what.Folder, places.ApplicationData);
   const bool isOfOthers = !isKnown || (FileExists(what.Folder + CampaignFile::SentElsewhere) && !wasSent);
-  if (isKnown)
-    what.Told[std::string(BlockedElsewhereFile)] =
-        WhoSaysNoTo(what.Folder, places.Blacklists, wasSent || what.TellsWhoSaysNo);
-  what.Told[CampaignFile::Deleted] = DeletedPeopleText(DeletedFor(what.Folder));
+  const std::string blocked(BlockedElsewhereFile);
+  if (isKnown) what.Told[blocked] = WhoSaysNoTo(what.Folder, places.Blacklists, wasSent || what.TellsWhoSaysNo);
+  const std::string saidNo = isKnown ? what.Told[blocked] : ReadFileIfExists(what.Folder + blocked).value_or("");
   what.Told.merge(SendsWithoutOthers(what.Folder, places.Blacklists, wasSent || what.TellsWhoSaysNo));
   what.Told.merge(LinksWithoutFormer(what.Folder));
-  TellWhomItReached(what.Folder);
+  what.Told.merge(FilesOfItsPeople(TellWhomItReached(what.Folder), places.Blacklists, saidNo, !isKnown));
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   const TReferences shown = ShownTexts(what.Folder);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfTexts(what.Folder, shown);

@@ -4,9 +4,13 @@
 #include "campaign/DeletedPeople.h"
 #include "campaign/MessageContent.h"
 #include "campaign/RecordFile.h"
+#include "deliverability/lists/AskedPeople.h"
+#include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/Rowlists.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/Recipients.h"
+#include "sending/RecipientPass.h"
 #include "session/Senders.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
@@ -108,4 +112,60 @@ TEST_F(PassedOn, ToAnotherCustomerItNamesNobodyOfTheFirst) {
   ExtractArchive(archive, unpacked);
   EXPECT_THAT(PlacesOfHotel(unpacked), testing::IsEmpty());
   EXPECT_THAT(LowerText(ReadArchiveComment(archive)), testing::Not(testing::HasSubstr("hotel")));
+}
+
+/// All of it is for the cafe now: of the hotel's people nobody stands in it, and what they have said to the hotel is nobody
+/// else's business.
+TEST_F(PassedOn, KeysAndMarksAreOfItsOwnPeople) {
+  MakeCampaignOfHotel();
+  ask.AnswerText("Summer");
+  ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring"), nullptr, TCampaigns::CopiedPeople::All));
+  TCampaign &campaign = Campaign();
+  const std::string lists = workspace->Folders.Blacklists, cafe = "post@cafe.example";
+  ask.Always = Modal::Yes;
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\tName\nann@people.example\tAnn\ncarol@people.example\tCarol\n"
+                                             "dan@people.example\tDan\neve@people.example\tEve\n"),
+            4);
+  campaign.Renewed = "#aABC1234567890123456789012\t" + keys[0] + "\tABCDEF\n"; // from the list before
+  campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = cafe; });
+  FollowSender(*workspace, "post@hotel.example");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+
+  const std::string carol = "carol@people.example", dan = "dan@people.example", eve = "eve@people.example";
+  AddMailedAbuses(lists, {{carol, "hotelnews", "20270102"}}, ListSource::Pop);
+  AddToBlacklist(lists + ListName::DefaultEmails, {dan, eve});
+  KeepSaidNoTo(lists, PlaceOfCompany("post@hotel.example"), {dan});
+  KeepSaidNoTo(lists, PlaceOfCompany(cafe), {eve});
+  ask.RunWithProgress("", false, [&](TProgress &progress) { // as before a send
+    const TRecipientPassRequest request{.List = campaign.Recipients,
+                                        .Lists = ReadRowlists(lists, {lists + ListName::DefaultEmails}).Lists,
+                                        .ApplicationData = workspace->Folders.ApplicationData(),
+                                        .Reached = campaign.Reached};
+    ApplyRecipientPass(campaign, CheckRecipients(request, progress), true);
+  });
+  ASSERT_EQ(campaign.Recipients.GetCount(), 2) << "Ann, and Carol with a mark";
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Other")));
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Summer"}));
+  const std::string unpacked = disk / "Unpacked/";
+  ForcePath(unpacked);
+  ExtractArchive(workspace->Folders.Archives + "Summer.tvz", unpacked);
+
+  std::string people;
+  for (const std::string &file : GetFiles(unpacked + CampaignFolder::Recipients, "*", true)) people += ReadFile(file);
+  for (const std::string &key : {keys[0], keys[1], lowercaseStringToMd5(dan)})
+    EXPECT_THAT(people, testing::Not(testing::HasSubstr(key)));
+  EXPECT_THAT(people, testing::HasSubstr(lowercaseStringToMd5(eve))) << "who has said no to the cafe";
+  TCampaignDocument given;
+  given.Load(unpacked);
+  const int sent = given.Recipients.GetFieldByContent(ContentKind::Sent);
+  ASSERT_EQ(given.Recipients.GetCount(), 2);
+  for (const TRow row : given.Recipients.Rows()) EXPECT_EQ(row.GetField(sent), "");
+  EXPECT_EQ(given.SentCount(), 0);
+
+  ask.Asked.clear();
+  ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Summer.tvz"), Folder("Summer"));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Summer")));
+  EXPECT_EQ(Campaign().Recipients.GetCount(), 2) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, testing::SizeIs(1)) << "whether it comes back";
 }
