@@ -74,12 +74,15 @@ static std::vector<std::string> AddUnsettled(TRowlists &lists, const std::string
     return std::ranges::any_of(blacklists,
                                [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
   };
+  const auto isReadOrOfAnother = [&](const TUnsettledPerson &person) { // by anybody, when nobody says who sends
+    return isOfAnother ? isOfAnother(person.To) : person.To != ToWhom(person);
+  };
   std::vector<std::string> added;
   for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
     const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::Moved || IsByMail(person.Claim);
     const bool isFree = person.Claim == TClaim::Dismissed || person.Claim == TClaim::Told ||
                         (isDoubtful && doubtful == Doubtful::MayBeWrittenTo) ||
-                        (IsByMail(person.Claim) && (person.IsOrder || (isOfAnother && isOfAnother(person.To))));
+                        (IsByMail(person.Claim) && (person.IsOrder || isReadOrOfAnother(person)));
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
     else lists.AddEntry(person.Who);
