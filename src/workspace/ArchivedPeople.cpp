@@ -4,6 +4,9 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
+#include "campaign/ReachedPeople.h"
+#include "data/DataList.h"
+#include "data/SentState.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -14,7 +17,9 @@
 #include "shared/Strings.h"
 #include "shared/WorkFolder.h"
 #include "workspace/BlockedPeople.h"
+#include <algorithm>
 #include <set>
+#include <string_view>
 #include <unordered_set>
 #include <vector>
 
