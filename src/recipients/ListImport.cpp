@@ -4,7 +4,6 @@
 #include "base/Paths.h"
 #include "base/Utf8.h"
 #include "data/DataContents.h"
-#include "recipients/Mailboxes.h"
 #include "recipients/PastedLetter.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -384,9 +383,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name, ch
   if (const char *refusal = OtherFormat(text)) Refuse(refusal, name);
   RefuseEndlessLine(text, name);
   MendLineEnds(text);
-  std::string people = RowsOfMailboxes(text);
-  if (people.empty()) people = RowsOfLetter(text);
-  if (!people.empty()) text = std::move(people);
+  if (std::string people = RowsOfLetter(text); !people.empty()) text = std::move(people);
   std::string_view list = text;
   if (!separator) separator = TakeSeparatorLine(list);
   SkipTitle(list);

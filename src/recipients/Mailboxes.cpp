@@ -1,104 +1,197 @@
 #include "recipients/Mailboxes.h"
-#include "base/Errors.h"
-#include "data/DataContents.h"
 #include "data/Folding.h"
-#include "deliverability/bounces/Wishes.h"
-#include "recipients/SameValues.h"
+#include "recipients/NameForms.h"
+#include "recipients/WordsBeside.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
-#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 namespace {
 
-struct TMailbox {
-  std::string Address, Name;
+struct TFoundAddress {
+  std::string Address;
+  size_t Begin, End;
 };
 
-/// The text up to the next "," or ";" outside quotes, which is cut off with it.
-std::string TakePart(std::string_view &line) {
-  bool quoted = false;
-  size_t end = 0;
-  for (; end < line.size() && (quoted || (line[end] != ',' && line[end] != ';')); ++end) quoted ^= line[end] == '"';
-  const std::string part = Trim(line.substr(0, end));
-  line.remove_prefix(std::min(end + 1, line.size()));
-  return part;
-}
-
-/// Nobody in the line has this address, but it names several others as mail programs do.
-[[noreturn]] void RefuseEntry(const std::string &name) {
-  constexpr int shown = 60; // letters
-  const std::string entry = TrimRightChars(name, ", ");
-  throw ETovarelle(LocFormat("qsImportWithoutAddress", Characters(entry, 0, shown)));
-}
-
-/// "Anne Martin" in "See you on Monday. Write to Anne Martin": what stands before a name in a sentence is none.
-std::string_view NameAtEnd(std::string_view text, std::string_view address) {
-  constexpr size_t longestParticle = 3, longestAbbreviation = 5; // "von", "Prof."
-  const std::string owner = FoldText(address);
-  size_t name = 0; // where it begins
-  int others = 0;  // words that no name has
-  bool isOwner = false, isOwnerBefore = false;
-  for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
-    end = std::min(text.find(' ', at), text.size());
-    const std::string_view word = text.substr(at, end - at);
-    const std::string folded = FoldText(TrimRightChars(word, ",.!?"));
-    const bool isInAddress = folded.size() >= longestParticle && owner.find(folded) != owner.npos,
-               leadsToName = word == "a" || word == "à" || word == "to" || word == "an",
-               endsSentence =
-                   word.ends_with('!') || word.ends_with('?') ||
-                   (word.ends_with('.') && word.size() > longestAbbreviation && !IsTitle(word) && !isInAddress),
-               isOther =
-                   LowerText(word) == word && word.size() > longestParticle && !isInAddress && !word.ends_with('.');
-    isOwner |= isInAddress;
-    if (!leadsToName && !endsSentence && !isOther) continue;
-    others += isOther ? 1 : 2;
-    isOwnerBefore |= std::exchange(isOwner, false);
-    name = std::min(end + 1, text.size());
+std::vector<TFoundAddress> AddressesOn(std::string_view line) {
+  constexpr std::string_view around = " ,;:|<>()[]\"";
+  std::vector<TFoundAddress> found;
+  for (size_t at = line.find('@'); at != line.npos; at = line.find('@', at)) {
+    const size_t begin = line.find_last_of(around, at) + 1, end = std::min(line.find_first_of(around, at), line.size());
+    std::string address = TrimRightChars(line.substr(begin, end - begin), ".!?'");
+    if (address.starts_with('\'')) address.erase(0, 1);
+    found.push_back({std::move(address), begin, end});
+    at = end;
   }
-  const bool isSentence = !isOwnerBefore && (others > 1 || (others && isOwner)) && LowerText(text) != text;
-  return isSentence ? text.substr(name) : text;
+  return found;
 }
 
-/// False when the line holds anything else.
-bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
-  std::string name; // "Martin, Anne <...>" has a comma in it
-  int named = 0;
-  while (!line.empty()) {
-    const std::string part = TakePart(line);
-    if (part.empty()) continue;
-    if (const std::string address = Trim(ExtractEmailAddress(part)); IsEmail(address)) {
-      const size_t end = part.rfind('<');
-      const std::string behind = Trim(TrimRightChars(part.substr(part.find('>', end) + 1), " .!?"));
-      name += Trim(part.substr(0, end));
-      named += behind.empty();
-      const bool isQuoted = name.starts_with('"');
-      name = Unquote(name);
-      // Contacts are also renamed to "UNSUBSCRIBED". What isn't such a note is a name here, in small letters too.
-      const bool isNote = !IsEmail(CorrectEmail(UpperText(name) + " <" + address + "> " + behind));
-      const std::string_view owner = isQuoted ? name : NameAtEnd(name, address);
-      const bool isWish = std::ranges::count(name, ' ') > 2 && SoundsLikeNo(name); // "please take Anne off the list"
-      if (isNote && behind.empty()) people.push_back({address + " (" + name + ")", ""});
-      else if (isNote || isWish) people.push_back({Trim(name + " <" + address + "> " + behind), ""});
-      else people.push_back({address, std::string(owner)});
-      name.clear();
-      continue;
-    }
-    const std::vector<std::string> words = ParseTokens(part, " ");
-    if (name.empty() && std::all_of(words.begin(), words.end(), IsEmail))
-      for (const std::string &word : words) people.push_back({word, ""});
-    else if (name.empty() && part.find('@') != part.npos && part.find('"') == part.npos)
-      people.push_back({part, ""}); // with a note, which is this one's alone
-    else name += part + ", ";
+/// "Anne Martin (pays in May)" is a name with a note: each of its parts counts.
+struct TPart {
+  bool HasNote = false;
+  std::string Name;
+};
+
+/// "Carla" in "Write to Carla".
+std::string WithoutPoliteness(std::string_view text) {
+  for (text = TrimView(text); text.find(' ') != text.npos;) {
+    const std::string_view first = text.substr(0, text.find(' '));
+    if (!AreHarmless(first) || IsParticle(LowerText(first))) break;
+    text = TrimView(text.substr(first.size()));
   }
-  if (!name.empty() && named > 1) RefuseEntry(name);
-  return name.empty();
+  return std::string(text);
+}
+
+TPart ReadPart(std::string_view text, std::string_view address, Leading leading) {
+  constexpr size_t longestAbbreviation = 5; // "Prof."
+  std::string parts(text);
+  for (const char *sign : {" - ", " – ", " — ", "(", ")", "[", "]", ":", "!", "?"}) parts = Replace(parts, sign, "\n");
+  for (size_t dot = parts.find(". "); dot != parts.npos; dot = parts.find(". ", dot + 1))
+    if (const size_t word = parts.find_last_of(" \n", dot) + 1; dot - word >= longestAbbreviation) parts[dot] = '\n';
+  const size_t begin = std::min(text.find_first_not_of("0123456789 "), text.size()); // "12 Anne Martin"
+  TPart read{HasOtherNumber(begin < text.size() && text[begin] > '9' ? text.substr(begin) : text)};
+  if (AreHarmless(text)) return read;
+  const bool isLastNext = !parts.ends_with('\n');
+  const std::vector<std::string> all = ParseTokens(parts, "\n");
+  for (const std::string &part : all) {
+    const bool isNext = isLastNext && &part == &all.back();
+    const Beside kind = ReadWords(part, address, isNext ? leading : Leading::Sign);
+    if (kind == Beside::Nothing) continue;
+    if (kind == Beside::Note || !read.Name.empty()) read.HasNote = true;
+    else read.Name = TrimRightChars(WithoutPoliteness(part), " -–,;");
+  }
+  return read;
+}
+
+/// "Anne" in `Bob Hill, "Anne" <`, which is cut off: what mail programs put between quotes is a name.
+std::string TakeQuotedName(std::string &text) {
+  const std::string trimmed = Trim(text);
+  const size_t end = trimmed.size() - 1,
+               begin = trimmed.ends_with('"') && end ? trimmed.rfind('"', end - 1) : trimmed.npos;
+  if (begin == trimmed.npos) return "";
+  text = trimmed.substr(0, begin);
+  return Trim(trimmed.substr(begin + 1, end - begin - 1));
+}
+
+/// The words of a line without its addresses.
+std::string WordsWithout(std::string_view line, const std::vector<TFoundAddress> &addresses) {
+  constexpr size_t longest = 200; // letters: many people may get it
+  std::string words;
+  size_t from = 0;
+  for (const TFoundAddress &each : addresses) {
+    words += line.substr(from, each.Begin - from);
+    from = each.End;
+  }
+  words += line.substr(from);
+  for (const auto &[sign, other] : {std::pair("\"", ""), {"<", ""}, {">", ""}, {"()", ""}, {"[]", ""}, {"\t", " "}})
+    words = Replace(words, sign, other);
+  while (words.find("  ") != words.npos) words = Replace(words, "  ", " ");
+  words = Replace(words, " - - ", " - ");
+  for (const char *sign : {" ,", " ;", ",,", ";;", ",:", ";:"}) words = Replace(words, sign, std::string(1, sign[1]));
+  const size_t begin = std::min(words.find_first_not_of(" ,;:"), words.size());
+  words = TrimRightChars(words.substr(begin), " ,;:");
+  if (UnWrap(words, '(', ')')) words = Trim(words);
+  return std::string(Characters(words, 0, longest));
 }
 
 } // namespace
+
+std::string CellWithNote(const std::string &address, const std::string &note) {
+  const std::string cell = address + " (" + note + ")";
+  return IsEmail(CorrectEmail(cell)) ? address + " (" + note + "?)" : cell;
+}
+
+std::string ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
+  const std::vector<TFoundAddress> addresses = AddressesOn(line);
+  const bool isBetweenSemicolons = line.find(';') != line.npos, hasBrackets = line.find('<') != line.npos;
+  size_t behind = 0;
+  const bool areLastFirst =
+      std::ranges::all_of(addresses, [&](const TFoundAddress &each) { // "Martin, Anne <...>, Hill, Bob <...>"
+        const auto commas = std::ranges::count(line.substr(behind, each.Begin - behind), ',');
+        return commas == (std::exchange(behind, each.End) ? 2 : 1);
+      });
+  const size_t first = people.size();
+  bool hasNote = false;
+  size_t from = 0;
+  const auto addOther = [&](const std::string &words) { // no address is his
+    const TPart part = ReadPart(words, "", Leading::Sign);
+    hasNote |= part.HasNote;
+    if (!part.HasNote && !part.Name.empty()) people.push_back({part.Name, "", ""});
+  };
+  const auto addBehind = [&](const std::string &words) { // "anne@x.example (Anne Martin)"
+    TMailbox &person = people.back();
+    const TPart part = ReadPart(words, person.Address, Leading::Sign);
+    hasNote |= part.HasNote || (!part.Name.empty() && !person.Name.empty() && part.Name != person.Name);
+    if (person.Name.empty() && !part.HasNote) person.Name = part.Name;
+  };
+  for (const auto &[address, begin, end] : addresses) {
+    std::string before(line.substr(from, begin - from));
+    const bool isFirst = from == 0;
+    from = end;
+    const bool isBracket = before.ends_with('<');
+    if (isBracket) before.pop_back();
+    const Leading leading = isBracket ? Leading::Bracket : before.ends_with(' ') ? Leading::Blank : Leading::Sign;
+    std::string name = isBracket ? TakeQuotedName(before) : "";
+    const bool isQuoted = !name.empty();
+    before = Replace(Replace(Replace(before, "\"", ""), ">", ""), "<", "");
+    if (!isFirst && EqualNoCase(people.back().Address, address) && AreHarmless(before))
+      continue; // "a@x.example <a@x.example>"
+    std::vector<std::string> parts = StringToList(Replace(before, ";", ","), ',');
+    for (std::string &part : parts) part = Trim(part);
+    if (parts.empty()) parts.emplace_back();
+    if (!isFirst && parts.size() > 1) {
+      addBehind(parts.front());
+      parts.erase(parts.begin());
+    }
+    std::string next = isQuoted ? "" : parts.back();
+    if (!isQuoted) parts.pop_back();
+    const bool isNameBefore =
+        next.empty() && !isQuoted && !isBracket && !hasBrackets && !parts.empty(); // "Anne Martin, anne@x.example"
+    if (isNameBefore) {
+      next = parts.back();
+      parts.pop_back();
+    }
+    std::string lastName;
+    if (!next.empty() && !parts.empty() && !isNameBefore) { // "Martin, Anne <"
+      const std::string &last = parts.back();
+      const std::vector<std::string> others = ParseTokens(next, " ");
+      const auto blanks = std::ranges::count(last, ' ');
+      const bool isAlone = isBetweenSemicolons || addresses.size() == 1,
+                 mayBeLast = areLastFirst || (isFirst && !BeginsWithFirstName(last)) || (isAlone && blanks == 0) ||
+                             IsInAddress(last, address);
+      if (!last.empty() && LowerText(last) != last && blanks < 3 && last.find_first_of(":.!?") == last.npos &&
+          mayBeLast && (others.size() == 1 || std::ranges::all_of(others, BeginsWithFirstName))) {
+        lastName = last;
+        parts.pop_back();
+      }
+    }
+    for (const std::string &part : parts) addOther(part);
+    bool isOwnNote = false;
+    if (!isQuoted) {
+      const TPart part = ReadPart(next, address, isNameBefore ? Leading::Sign : leading);
+      // A contact that somebody has renamed says nothing of the others.
+      isOwnNote = part.HasNote && isBracket && next.find_first_of(":.!?(") == next.npos && LowerText(next) != next &&
+                  (next.find(' ') == next.npos || !isFirst);
+      hasNote |= part.HasNote && !isOwnNote;
+      if (!part.HasNote) name = part.Name;
+      if (!lastName.empty() && !name.empty()) name = lastName + ", " + name;
+      else if (!lastName.empty()) addOther(lastName);
+    }
+    isOwnNote |= !name.empty() && !IsEmail(CorrectEmail(UpperText(name) + " <a@x.example>"));
+    if (isOwnNote) people.push_back({address, "", name.empty() ? next : name});
+    else people.push_back({address, name, ""});
+  }
+  std::vector<std::string> tail =
+      StringToList(Replace(Replace(Replace(line.substr(from), "\"", ""), ">", ""), ";", ","), ',');
+  for (size_t i = 0; i < tail.size(); ++i) i ? addOther(Trim(tail[i])) : addBehind(Trim(tail[i]));
+  if (!hasNote) return "";
+  std::string words = WordsWithout(line, addresses);
+  for (size_t i = first; i < people.size(); ++i)
+    if (people[i].Note.empty()) people[i].Note = words;
+  return words;
+}
 
 std::string_view WithoutBullet(std::string_view line) {
   constexpr std::string_view bullets[] = {"*", "-", "–", "•", "·", ">"};
@@ -123,101 +216,4 @@ MailLabel TakeMailLabel(std::string_view &line) {
   if (!isOfPeople && std::ranges::find(others, label) == std::end(others)) return MailLabel::None;
   line = TrimView(line.substr(end + 1));
   return isOfPeople ? MailLabel::People : MailLabel::Other;
-}
-
-/// A line that says something else: each address in it is a row, and so is a line without one.
-static void AddOthersOf(std::string_view line, std::vector<TMailbox> &people) {
-  std::vector<std::string> addresses = ParseTokens(line, " ,;:<>()[]\"'|");
-  for (std::string &address : addresses) address = TrimRightChars(address, ".!?");
-  std::erase_if(addresses, [](const std::string &address) { return !IsEmail(address); });
-  if (addresses.size() < 2) return people.push_back({Replace(line, "\"", ""), ""});
-  const std::string note = SoundsLikeNo(std::string(line)) ? " (" + Replace(line, "@", " ") + ")" : "";
-  for (const std::string &address : addresses) people.push_back({address + note, ""});
-}
-
-/// "Dave has left us, no more mails to him": it holds for whom it names, else for everybody, until a person has read it.
-static void NoteWish(std::string_view wish, std::vector<TMailbox> &people) {
-  constexpr size_t shortest = 3;
-  std::vector<std::string> names = ParseTokens(wish, " ,.;:!()\"'");
-  std::erase_if(names, [](const std::string &word) { return word.size() < shortest || LowerText(word) == word; });
-  const auto isNamed = [&](const TMailbox &person) {
-    const std::string owner = FoldText(person.Name + " " + person.Address.substr(0, person.Address.find('@')));
-    return std::ranges::any_of(names,
-                               [&](const std::string &name) { return owner.find(FoldText(name)) != owner.npos; });
-  };
-  const bool isForAll = std::ranges::none_of(people, isNamed);
-  bool isNoted = false;
-  for (TMailbox &person : people)
-    if (IsEmail(person.Address) && (isForAll || isNamed(person))) {
-      person.Address += " (" + std::string(wish) + ")";
-      isNoted = true;
-    }
-  if (!isNoted) people.push_back({std::string(wish), ""});
-}
-
-std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided, bool isLetter) {
-  std::vector<TMailbox> people;
-  bool isList = isLetter; // with people above it
-  std::string_view unaddressed;
-  size_t lines = 0;
-  bool isMail = false, isBelow = false; // in the text of the mail
-  bool areItems = false;
-  std::string_view wish; // "unsubscribed:" above some of them
-  std::vector<std::string_view> wishes;
-  while (!text.empty()) {
-    std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    if (line.find('\t') != line.npos && !TrimView(line).empty()) return "";
-    line = TrimView(line);
-    if (line.empty()) isBelow = isMail;
-    const MailLabel label = TakeMailLabel(line);
-    isMail |= label != MailLabel::None;
-    const bool isText = line.starts_with("--") || (isBelow && line.find('@') == line.npos);
-    if (line.ends_with(':') && line.find('@') == line.npos && (!wish.empty() || SoundsLikeNo(std::string(line)))) {
-      wish = SoundsLikeNo(std::string(line)) ? line.substr(0, line.size() - 1) : "";
-      areItems = true;
-      continue;
-    }
-    if (line.empty() || label == MailLabel::Other || (isText && label == MailLabel::None)) continue;
-    lines += label == MailLabel::None;
-    const std::string_view item = WithoutBullet(line);
-    areItems |= item != line;
-    line = item;
-    const size_t before = people.size();
-    const auto isWhole = [&] { // else some stand between quotes
-      return !isLetter || std::ranges::count(line, '<') <= std::ssize(people) - static_cast<std::ptrdiff_t>(before);
-    };
-    if (ReadMailboxes(line, people) && isWhole()) {
-      isList |= label == MailLabel::People;
-    } else if (label != MailLabel::None) {
-      unaddressed = line;
-    } else if (isList) { // a sentence: it may say that somebody wants no messages
-      people.resize(before);
-      if (line.find('@') == line.npos && NotesNo(std::string(line))) wishes.push_back(line);
-      else AddOthersOf(line, people);
-    } else {
-      return "";
-    }
-    for (size_t i = before; i < people.size() && !wish.empty(); ++i)
-      if (IsEmail(people[i].Address)) people[i].Address += " (" + std::string(wish) + ")";
-  }
-  if (!unaddressed.empty() && !people.empty()) RefuseEntry(std::string(unaddressed));
-  for (const std::string_view each : wishes) NoteWish(each, people);
-  areItems |= !wishes.empty();
-  const bool haveNames = std::ranges::any_of(people, [](const TMailbox &one) { // or signs that stand between columns
-    return !one.Name.empty() || one.Address.find_first_of(",;|") != one.Address.npos;
-  });
-  if (people.size() <= lines && !haveNames && !areItems) return "";
-  std::string rows;
-  if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName);
-  if (haveNames && areNamesDivided) rows += "\t" + TDataContents::NameFromContent(ContentKind::FirstName);
-  if (haveNames) rows += "\n";
-  for (const auto &[address, name] : people) {
-    const TNameParts parts = areNamesDivided ? DividedName(name) : TNameParts{"", name};
-    rows += address;
-    if (haveNames) rows.append("\t").append(parts.Last);
-    if (haveNames && areNamesDivided) rows.append("\t").append(parts.First);
-    rows += "\n";
-  }
-  return rows;
 }

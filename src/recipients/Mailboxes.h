@@ -1,12 +1,18 @@
-// People as mail programs write them: "Anne Martin <anne@x.example>, bob@x.example; ...".
+// People on a line of a letter or a mail: "Anne Martin <anne@x.example>, bob@x.example; ...".
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
-/// A list of them with a line for each, the address and the name between tabs, when the text holds nothing else and names several
-/// people on a line or any by name; else empty. Throws ETovarelle, with its name, when one of several people on a line has
-/// no address. `isLetter`: what else stands among several people is a row, too, so that nobody is hidden behind it.
-std::string RowsOfMailboxes(std::string_view text, bool areNamesDivided = false, bool isLetter = false);
+/// A row. `Note`: what else is said there; nobody is written to before a person has read it.
+struct TMailbox {
+  std::string Address, Name, Note;
+};
+
+/// Adds those on the line, also who lacks an address. Words that are no names hold for everybody on it; they are returned.
+std::string ReadMailboxes(std::string_view line, std::vector<TMailbox> &people);
+/// What the cell of addresses gets: no later correction takes the note for a name.
+std::string CellWithNote(const std::string &address, const std::string &note);
 
 /// Cuts "From:" or "Subject:" off, as programs show them above a mail: no part of anybody's name. Any other word before a colon
 /// stays, it may be a note such as "Unsubscribed: Anne Martin".

@@ -32,14 +32,6 @@ std::string WrittenOut(std::string word) {
   return word.starts_with("mc") ? "mac" + word.substr(2) : word;
 }
 
-/// "von", "de la", and "M.", which may be a title: some lists leave them out.
-bool IsParticle(std::string_view word) {
-  constexpr std::string_view particles[] = {"al",  "da",  "das", "de", "del", "dem", "den", "der", "des", "di",
-                                            "do",  "dos", "du",  "el", "la",  "las", "le",  "les", "los", "te",
-                                            "ten", "ter", "van", "vd", "vom", "von", "zu",  "zum", "zur"};
-  return std::ranges::find(particles, word) != std::end(particles);
-}
-
 /// Each once, without titles.
 TWords WordsInOrder(const std::vector<std::string_view> &names) {
   TWords words;
@@ -108,6 +100,13 @@ void KeepEachOnce(TWords &forms) {
 }
 
 } // namespace
+
+bool IsParticle(std::string_view word) {
+  constexpr std::string_view particles[] = {"al",  "da",  "das", "de", "del", "dem", "den", "der", "des", "di",
+                                            "do",  "dos", "du",  "el", "la",  "las", "le",  "les", "los", "te",
+                                            "ten", "ter", "van", "vd", "vom", "von", "zu",  "zum", "zur"};
+  return std::ranges::find(particles, word) != std::end(particles);
+}
 
 std::string InOneWord(const std::vector<std::string> &words) { return Turned(Joined(words)); }
 

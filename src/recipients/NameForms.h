@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+/// "von", "de la": some lists leave them out. In small letters.
+bool IsParticle(std::string_view word);
 /// The same however a name is divided, whichever part of it comes first, and for "Jäger" and "Jaeger".
 std::string InOneWord(const std::vector<std::string> &words);
 /// In their order, each once, without titles and what some lists leave out.

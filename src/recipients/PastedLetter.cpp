@@ -1,30 +1,27 @@
 #include "recipients/PastedLetter.h"
+#include "base/Errors.h"
 #include "data/DataContents.h"
-#include "deliverability/bounces/Wishes.h"
+#include "data/Folding.h"
 #include "recipients/Mailboxes.h"
+#include "recipients/SameValues.h"
+#include "recipients/WordsBeside.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
 namespace {
 
 constexpr size_t LongestLetter = 1'000'000; // a list may have a million rows
 
-/// "regards, Bob" directly below the people; the end of the text without it.
-size_t BeginOfClosing(std::string_view text) {
-  for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
-    end = std::min(text.find('\n', at), text.size());
-    if (const std::string line = Trim(text.substr(at, end - at)); !line.empty() && IsClosing(line)) return at;
-  }
-  return text.size();
-}
-
-std::string_view LastLine(std::string_view text) {
-  text = TrimView(text);
-  return text.substr(text.rfind('\n') + 1);
+std::string_view TakeLine(std::string_view &text) {
+  const std::string_view line = text.substr(0, text.find('\n'));
+  text.remove_prefix(std::min(line.size() + 1, text.size()));
+  return TrimView(line);
 }
 
 /// "Name;Email;Newsletter?" above "Ann;ann@x.example;no".
@@ -39,100 +36,54 @@ bool NamesColumnsOf(std::string_view header, std::string_view row) {
   });
 }
 
-/// "Hello," above them, and the regards below.
-std::string_view WithoutLetter(std::string_view text) {
-  const size_t first = text.find('@'), last = text.rfind('@');
-  if (first == text.npos || text.find('\t') != text.npos) return text;
-  const auto isApart = [](std::string_view lines) {
-    return Replace(lines, "\r", "").find("\n\n") != std::string::npos;
+/// Each line has as many signs between its values.
+bool HasColumns(std::string_view text) {
+  const auto isOfColumns = [&](char separator) {
+    std::ptrdiff_t columns = 0, lines = 0;
+    bool hasHeader = false;
+    for (std::string_view rest = text; !rest.empty();) {
+      const std::string_view line = TakeLine(rest);
+      if (line.empty()) continue;
+      const auto signs = std::ranges::count(line, separator), addresses = std::ranges::count(line, '@');
+      if (lines++ == 0) {
+        columns = signs;
+        hasHeader = addresses == 0;
+      }
+      const bool isSentence = separator == ',' && line.find(", ") != line.npos,
+                 arePeople = addresses > std::max<std::ptrdiff_t>(1, columns - 1) || line.find('<') != line.npos ||
+                             (columns == 1 && line.find('@') > line.find(separator)); // "Anne Martin; anne@x.example"
+      if (signs == 0 || signs != columns || isSentence || (arePeople && !hasHeader)) return false;
+    }
+    return lines > 1;
   };
-  size_t begin = text.rfind('\n', first) + 1;
-  const size_t end = std::min(text.find('\n', last), text.size());
-  if (const std::string_view before = text.substr(0, begin), line = LastLine(before);
-      NamesColumnsOf(line, text.substr(begin, text.find('\n', begin) - begin)))
-    begin = static_cast<size_t>(line.data() - text.data());
-  const std::string_view above = text.substr(0, begin), below = text.substr(end);
-  const bool isGreeting = !TrimView(above).empty() &&
-                          (isApart(above) || std::string_view(",:!.?").find(TrimView(above).back()) != above.npos);
-  const size_t from = isGreeting ? begin : 0;
-  return text.substr(from, (isApart(below) ? end : end + BeginOfClosing(below)) - from);
+  return isOfColumns(';') || isOfColumns('|') || isOfColumns(',');
 }
 
-/// "Please remove:" above the people of a letter, or below them: a line that holds for all of them.
-std::string WishAround(std::string_view text, std::string_view people) {
-  constexpr size_t longest = 300;
-  const size_t begin = static_cast<size_t>(people.data() - text.data());
-  const std::string_view above = TrimView(text.substr(0, begin)), below = TrimView(text.substr(begin + people.size()));
-  const auto offers = [](std::string_view words) { // what a mail has at its end often names a way to unsubscribe
-    return std::ranges::any_of(std::array{"clic", "klick", "http", "www."},
-                               [&](const char *way) { return PosFromNoCase(way, words) != words.npos; });
-  };
-  for (const std::string_view part : {above, below})
-    if (const std::string words(part); words.size() <= longest && SoundsLikeNo(words) && !offers(words))
-      return Trim(TrimRightChars(Replace(Replace(words, "\r", ""), "\n", " "), " .:!")) + ":\n";
-  return "";
+/// Nothing but people as mail programs write them, below the name of their column.
+bool IsColumnOfPeople(std::string_view text) {
+  std::string_view first;
+  while (first.empty() && !text.empty()) first = TakeLine(text);
+  if (TDataContents::FromHeader(first) == ContentKind::Email) return true;
+  if (first.ends_with(':') || first.find('@') != first.npos || !AreHarmless(first)) return false;
+  while (!text.empty())
+    if (const std::string_view line = TakeLine(text); std::ranges::count(line, '@') != (line.empty() ? 0 : 1))
+      return false;
+  return true;
 }
 
-/// "Ann <ann@x.example>, Bob <bob@x.example>"
-bool HasSeveralMailboxes(std::string_view line) {
-  return std::ranges::count(line, '@') > 1 && std::ranges::count(line, '<') > 1;
-}
-
-/// Where addresses alone stand beside each other, a line above may name their columns.
-bool HasSeveralOnLine(std::string_view text) {
-  const bool hasHeader = text.substr(0, text.find('\n')).find('@') == text.npos;
-  return std::ranges::any_of(ParseTokens(text, "\r\n"), [&](const std::string &line) {
-    return HasSeveralMailboxes(line) || (!hasHeader && std::ranges::count(line, '@') > 1);
-  });
-}
-
-/// "Anne Martin anne@x.example", "Anne Martin: anne@x.example (pays in May)": the address goes between brackets, as mail programs
-/// write it. "jean dupont@x.example" may be somebody else's, and "Gone: ann@x.example" a wish: they stay.
-std::string WithBrackets(std::string_view line) {
-  constexpr std::string_view around = " ,;:|()[]";
-  constexpr size_t longestParticle = 3; // "von", "de"
-  std::string_view unlabelled = line;
-  if (std::ranges::count(line, '@') != 1 || line.find_first_of("<\"\t") != line.npos ||
-      TakeMailLabel(unlabelled) != MailLabel::None)
-    return std::string(line);
-  const size_t at = line.find('@'), begin = line.find_last_of(around, at) + 1,
-               end = std::min(line.find_first_of(around, at), line.size());
-  const std::string address = TrimRightChars(line.substr(begin, end - begin), ".!?"), owner = FoldText(address);
-  std::string name = TrimRightChars(WithoutBullet(TrimView(line.substr(0, begin))), std::string(around));
-  for (const std::string_view dash : {" -", " –", " —"})
-    if (name.ends_with(dash)) name = Trim(name.substr(0, name.size() - dash.size()));
-  const std::vector<std::string> words = ParseTokens(name, " ");
-  const auto isKnown = [&](const std::string &word) {
-    return word.size() >= longestParticle && owner.find(FoldText(word)) != owner.npos;
-  };
-  const auto isName = [&](const std::string &word) { return LowerText(word) != word || isKnown(word); };
-  const auto mayBeInName = [&](const std::string &word) { return word.size() <= longestParticle || isName(word); };
-  const bool isPerson = !words.empty() && isName(words.front()) && isName(words.back()) &&
-                        std::ranges::all_of(words, mayBeInName) && (words.size() > 1 || isKnown(words.front())) &&
-                        TDataContents::FromHeader(name) == ContentKind::None;
-  if (!isPerson || !IsEmail(address) || SoundsLikeNo(std::string(line))) return std::string(line);
-  const size_t note = line.find_first_not_of(" ,;:|)]", end);
-  const std::string behind = note == line.npos ? "" : " " + Replace(Replace(line.substr(note), ",", " "), ";", " ");
-  return name + " <" + address + ">" + behind;
-}
-
-/// Of people one below the other, unless they are a table with signs between its columns.
-std::string WithBracketsOnLines(std::string_view text) {
-  const auto hasColumns = [](const std::string &line) {
-    const auto signs = std::ranges::count_if(line, [](char c) { return c == ',' || c == ';' || c == '|'; });
-    return line.find('@') == line.npos ? signs > 0 : signs > 1;
-  };
-  const std::vector<std::string> lines = ParseTokens(text, "\r\n");
-  if (lines.empty() || std::ranges::all_of(lines, hasColumns) ||
-      (hasColumns(lines[0]) && lines[0].find('@') == std::string::npos))
-    return std::string(text);
-  std::string people;
-  while (!text.empty()) {
-    const std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    people += WithBrackets(TrimView(line)) + "\n";
+/// With tabs or signs between its values, or below the names of its columns.
+bool IsTable(std::string_view text) {
+  std::string_view before;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = TakeLine(rest);
+    if (line.find('\t') != line.npos) return true;
+    if (line.find('@') != line.npos) {
+      if (NamesColumnsOf(before, line)) return true;
+      break;
+    }
+    if (!line.empty()) before = line;
   }
-  return people;
+  return text.find('\t') != text.npos || HasColumns(text);
 }
 
 /// "Anne Martin    anne@x.example    Ulm" on each line, or below headings. Empty for any other text.
@@ -140,6 +91,7 @@ std::string ColumnsBetweenBlanks(std::string_view text) {
   std::string rows;
   std::ptrdiff_t columns = 0;
   for (const std::string &line : ParseTokens(text, "\r\n")) {
+    if (std::ranges::count(line, '@') > 1) return "";
     std::string row;
     std::ptrdiff_t count = 0;
     for (size_t at = 0; at < line.size(); ++count) {
@@ -156,40 +108,266 @@ std::string ColumnsBetweenBlanks(std::string_view text) {
   return rows.find('@') != rows.npos && (hasHeadings || columns > 2) ? rows : "";
 }
 
-/// "Lyon" or "Dave has left us" among people: such lines take no name from the others.
-bool IsListButForWords(std::string_view text) {
-  if (text.size() > LongestLetter || text.find('@') == text.npos) return false;
-  std::string people;
-  bool hasWords = false, saysNo = false, isTable = false;
-  for (const std::string &line : ParseTokens(text, "\r\n")) {
-    const bool hasSigns = line.find_first_of(",;|\t") != line.npos;
-    if (hasSigns || line.find('@') != line.npos) {
-      people += line + "\n";
-      isTable |= hasSigns;
-    } else if (!people.empty() || TDataContents::FromHeader(Trim(line)) == ContentKind::None) {
-      hasWords = true;
-      saysNo |= NotesNo(line);
-    }
+/// Hilde in "On 3 January Hilde <hilde@x.example> wrote:", as programs put it above what somebody answers.
+std::string_view WithoutAnswerLine(std::string_view line) {
+  if (!line.ends_with(':') || std::ranges::count(line, '@') != 1) return line;
+  for (const std::string_view verb : {"schrieb ", "wrote:", "a écrit", "escribió:"}) {
+    const size_t at = line.find(verb);
+    if (at == line.npos) continue;
+    const size_t from = verb.ends_with(' ') ? at + verb.size() : line.rfind(',', at) + 1,
+                 end = verb.ends_with(' ') ? line.size() - 1 : at;
+    return TrimView(line.substr(from, end - from));
   }
-  return hasWords && ((saysNo && !isTable) || !RowsOfMailboxes(people).empty());
+  return line;
+}
+
+/// "To unsubscribe from this group, click here": what a mail has at its end.
+bool OffersLink(std::string_view words) {
+  return std::ranges::any_of(std::array{"click", "klick", "clique", "clic ", "http", "www."},
+                             [&](const char *way) { return PosFromNoCase(way, words) != words.npos; });
+}
+
+/// "ann.x.example", "ann (at) x.example": somebody's, and no word.
+bool IsMistypedAddress(std::string_view line) {
+  const size_t dot = line.find('.');
+  const bool isWord = line.find(' ') == line.npos && dot != line.npos && dot + 1 < line.size();
+  return isWord || line.find("(at)") != line.npos || line.find("[at]") != line.npos;
+}
+
+/// "Bob Hill", "Lyon": no sentence.
+bool AreCapitalized(std::string_view words) {
+  return std::ranges::all_of(ParseTokens(words, " ,;()"),
+                             [](const std::string &word) { return LowerText(word) != word || AreHarmless(word); });
+}
+
+bool IsAnd(std::string_view word) {
+  constexpr std::string_view words[] = {"and", "und", "et", "y", "e", "&", "+"};
+  return std::ranges::find(words, word) != std::end(words);
+}
+
+/// What a line without an address says: each of its parts counts.
+Beside ReadSentence(std::string_view line) {
+  Beside all = Beside::Nothing;
+  for (const std::string &part : ParseTokens(line, ",;"))
+    for (const std::string &words : AreHarmless(part) ? std::vector<std::string>() : ParseTokens(part, ".!?:()[]"))
+      if (const Beside kind = ReadWords(words, ""); kind != Beside::Nothing && all != Beside::Note) all = kind;
+  return all;
+}
+
+bool HasRemark(std::string_view text) {
+  return std::ranges::any_of(ParseTokens(text, "\r\n"),
+                             [](const std::string &line) { return ReadSentence(line) == Beside::Note; });
+}
+
+class TLetter {
+public:
+  explicit TLetter(std::string_view text) : isShort_(text.size() <= LongestLetter) {
+    const size_t last = text.rfind('@');
+    for (std::string_view rest = text; !rest.empty();) {
+      isBelow_ = text.size() - rest.size() > last;
+      Read(TakeLine(rest));
+    }
+    EndParagraph();
+    if (!isHeadingUsed_) Add(forAll_, heading_);
+    if (!unaddressed_.empty() && !People.empty())
+      throw ETovarelle(LocFormat("qsImportWithoutAddress", Characters(unaddressed_, 0, 60)));
+    NoteRemarks();
+  }
+  std::vector<TMailbox> People;
+
+private:
+  struct TParagraph {
+    size_t Begin, End;
+    std::string Remark;
+  };
+  struct TWords {
+    std::string_view Line;
+    size_t Paragraph;
+    bool IsName, IsSignature;
+  };
+
+  static void Add(std::string &note, std::string_view words) {
+    constexpr size_t longest = 300;
+    if (!words.empty() && note.size() < longest && note.find(words) == note.npos)
+      note.append(note.empty() ? "" : "; ").append(words);
+  }
+
+  void EndParagraph() {
+    paragraphs_.push_back({begin_, People.size(), ""});
+    begin_ = People.size();
+    isContinued_ = false;
+    if (isHeadingUsed_ && !isHeadingApart_) heading_.clear();
+    isHeadingApart_ |= !isHeadingUsed_; // blank lines stand between all of them, perhaps
+  }
+
+  void Read(std::string_view line) {
+    if (heading_.empty() && !isContinued_ && IsEmail(line)) { // of a long list
+      People.push_back({std::string(line), "", ""});
+      return;
+    }
+    for (std::string_view item = WithoutBullet(line); item.data() != line.data(); item = WithoutBullet(line))
+      line = item;
+    if (line.empty()) return EndParagraph();
+    const MailLabel label = TakeMailLabel(line);
+    isLetter_ |= label != MailLabel::None;
+    if (label == MailLabel::Other || line.empty()) return;
+    if (line.find('@') != line.npos) ReadPeople(WithoutAnswerLine(line));
+    else if (label == MailLabel::People) unaddressed_ = line;
+    else ReadWithoutAddress(line);
+  }
+
+  void ReadPeople(std::string_view line) {
+    const size_t begin = People.size();
+    if (!isContinued_ && !IsAnd(line.substr(0, line.find(' ')))) {
+      sentence_ = begin;
+      sentenceNote_.clear();
+    }
+    const std::string note = ReadMailboxes(line, People);
+    const bool isFirstNote = sentenceNote_.empty();
+    Add(sentenceNote_, note);
+    for (size_t i = isFirstNote ? sentence_ : begin; i < People.size() && !sentenceNote_.empty(); ++i)
+      if (People[i].Note.empty()) People[i].Note = sentenceNote_;
+    for (size_t i = begin; i < People.size(); ++i) Add(People[i].Note, heading_);
+    isHeadingUsed_ = true;
+    isContinued_ = line.ends_with(',') || IsAnd(line.substr(line.rfind(' ') + 1));
+    if (line.ends_with(':') && !note.empty()) SetHeading(note);
+  }
+
+  void SetHeading(std::string words) {
+    if (!isHeadingUsed_) Add(forAll_, heading_);
+    isHeadingUsed_ = words.empty();
+    isHeadingApart_ = false;
+    heading_ = std::move(words);
+  }
+
+  void ReadWithoutAddress(std::string_view line) {
+    isContinued_ = false;
+    isFooter_ |= isBelow_ && line == "--";
+    if (isBelow_ && (isFooter_ || OffersLink(line))) return;
+    const ContentKind column = TDataContents::FromHeader(line);
+    if (People.empty() && (column == ContentKind::Email || column == ContentKind::LastName)) return;
+    const Beside kind = ReadSentence(line);
+    if (line.ends_with(':')) return SetHeading(kind == Beside::Note ? TrimRightChars(line, " :") : "");
+    const bool isHarmless =
+        kind == Beside::Nothing || (kind == Beside::Name && AreHarmless(line.substr(0, line.find_first_of(" ,"))));
+    if (isHarmless && line.find_first_of("0123456789") == line.npos) {
+      isLetter_ = true;
+      isSignedOff_ |= isBelow_;
+    }
+    if (isHarmless || (isSignedOff_ && AreCapitalized(line))) return;
+    const bool isSignature = isBelow_ && isLetter_ && line.find(' ') == line.npos;
+    others_.push_back({line, paragraphs_.size(), kind == Beside::Name, isSignature});
+  }
+
+  /// Those whose first names stand in the line; none when it may speak of somebody else, too.
+  std::vector<size_t> NamedIn(std::string_view line) const {
+    std::vector<size_t> named;
+    if (!isShort_) return named;
+    bool isInName = false; // "Dave Reed"
+    for (const std::string &word : ParseTokens(line, " ,.;:!?()\"'")) {
+      if (IsAnd(word)) return {};
+      const bool isFirst = !isInName && BeginsWithFirstName(word);
+      isInName = isFirst || (isInName && LowerText(word) != word);
+      if (!isFirst) continue;
+      const size_t before = named.size();
+      for (size_t i = 0; i < People.size(); ++i)
+        if (PosFromNoCase(word, People[i].Name) != std::string::npos || IsInAddress(word, People[i].Address))
+          named.push_back(i);
+      if (named.size() == before) return {};
+    }
+    return named;
+  }
+
+  void NoteRemarks() {
+    std::vector<TMailbox> unaddressed;
+    for (const TWords &other : others_) {
+      const std::vector<size_t> named = NamedIn(other.Line);
+      if (other.IsName) {
+        if (named.size() == 1 && People[named[0]].Name.empty()) People[named[0]].Name = other.Line;
+        else if (named.empty() && !other.IsSignature) unaddressed.push_back({std::string(other.Line), "", ""});
+        continue;
+      }
+      const bool isAddress = IsMistypedAddress(other.Line);
+      std::string words(other.Line);
+      if (UnWrap(words, '(', ')')) words = Trim(words);
+      for (const size_t i : named) Add(People[i].Note, words);
+      if (!named.empty()) continue;
+      if (isAddress || AreCapitalized(other.Line) || BeginsWithFirstName(other.Line))
+        unaddressed.push_back({std::string(other.Line), "", ""});
+      TParagraph &paragraph = paragraphs_[other.Paragraph];
+      if (!isAddress) Add(paragraph.Begin < paragraph.End ? paragraph.Remark : forAll_, words);
+    }
+    for (const TParagraph &paragraph : paragraphs_)
+      for (size_t i = paragraph.Begin; i < paragraph.End; ++i) Add(People[i].Note, paragraph.Remark);
+    for (TMailbox &person : People) Add(person.Note, forAll_);
+    std::ranges::move(unaddressed, std::back_inserter(People));
+  }
+
+  std::vector<TParagraph> paragraphs_;
+  std::vector<TWords> others_;
+  size_t begin_ = 0, sentence_ = 0; // the first person of the paragraph, and of the sentence
+  std::string sentenceNote_, heading_, forAll_;
+  std::string_view unaddressed_;
+  bool isShort_, isBelow_ = false, isFooter_ = false, isLetter_ = false, isSignedOff_ = false, isContinued_ = false;
+  bool isHeadingUsed_ = true, isHeadingApart_ = false;
+};
+
+std::string RowsOf(const std::vector<TMailbox> &people, bool areNamesDivided) {
+  const bool haveNames = std::ranges::any_of(people, [](const TMailbox &one) { // or signs that stand between columns
+    return !one.Name.empty() || (one.Address + one.Note).find_first_of(",;|") != std::string::npos;
+  });
+  std::string rows;
+  if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName);
+  if (haveNames && areNamesDivided) rows += "\t" + TDataContents::NameFromContent(ContentKind::FirstName);
+  if (haveNames) rows += "\n";
+  for (const auto &[address, name, note] : people) {
+    const TNameParts parts = areNamesDivided ? DividedName(name) : TNameParts{"", name};
+    rows += note.empty() ? address : CellWithNote(address, note);
+    if (haveNames) rows.append("\t").append(parts.Last);
+    if (haveNames && areNamesDivided) rows.append("\t").append(parts.First);
+    rows += "\n";
+  }
+  return rows;
+}
+
+/// Some programs align the names above a mail, and some put no usual blanks there.
+std::string WithPlainBlanks(std::string_view text) {
+  return Replace(Replace(Replace(text, "\u00A0", " "), ": \t", ":\t"), ":\t", ": ");
+}
+
+/// Its names of columns and its rows, without a greeting above and regards below; empty when more is said there.
+std::string_view TableOfLetter(std::string_view text) {
+  const size_t first = text.find('@');
+  if (text.find('\t') != text.npos || first == text.npos) return text;
+  const size_t row = text.rfind('\n', first) + 1, last = std::min(text.find('\n', text.rfind('@')), text.size());
+  const std::string_view above = TrimView(text.substr(0, row));
+  const size_t header = above.rfind('\n') + 1;
+  if (!NamesColumnsOf(TrimView(above.substr(header)), text.substr(row, text.find('\n', row) - row))) return text;
+  const size_t begin = static_cast<size_t>(above.data() - text.data()) + header;
+  if (HasRemark(text.substr(0, begin)) || HasRemark(text.substr(last))) return "";
+  return text.substr(begin, std::min(last + 1, text.size()) - begin);
 }
 
 } // namespace
 
 std::string RowsOfLetter(std::string_view text) {
-  const bool isLetter = text.size() <= LongestLetter && WithoutLetter(text).size() < TrimView(text).size() &&
-                        std::ranges::any_of(ParseTokens(text, "\r\n"), HasSeveralMailboxes);
-  return isLetter ? PeopleOfMail(text, false) : "";
+  if (text.find('@') == text.npos) return "";
+  const std::string mail = WithPlainBlanks(text);
+  bool isLetter = false;
+  for (std::string_view rest = mail; !isLetter && !rest.empty();) {
+    const std::string_view line = TakeLine(rest);
+    const auto addresses = std::ranges::count(line, '@');
+    isLetter = addresses > 1 || (addresses && line.find('<') < line.find('@')) || (!addresses && line.ends_with(':'));
+  }
+  if (!isLetter || IsTable(mail) || IsColumnOfPeople(mail)) return "";
+  return RowsOf(TLetter(mail).People, false);
 }
 
 std::string PeopleOfMail(std::string_view text, bool areNamesDivided) {
-  const std::string mail =
-      Replace(Replace(text, ": \t", ":\t"), ":\t", ": "); // some programs align the names above a mail
-  const std::string_view people = WithoutLetter(mail);
-  const std::string wish = WishAround(mail, people);
-  if (std::string columns = wish.empty() ? ColumnsBetweenBlanks(people) : ""; !columns.empty()) return columns;
-  const std::string list = wish + WithBracketsOnLines(people);
-  const std::string rows = RowsOfMailboxes(list, areNamesDivided, HasSeveralOnLine(people) || IsListButForWords(list));
-  if (!rows.empty()) return rows;
-  return std::string(wish.empty() ? WithoutLetter(text) : text);
+  if (text.find('@') == text.npos) return std::string(text);
+  const std::string mail = WithPlainBlanks(text);
+  if (std::string columns = ColumnsBetweenBlanks(mail); !columns.empty()) return columns;
+  if (IsTable(mail))
+    if (const std::string_view table = TableOfLetter(text); !table.empty()) return std::string(table);
+  return RowsOf(TLetter(mail).People, areNamesDivided);
 }

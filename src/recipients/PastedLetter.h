@@ -1,10 +1,11 @@
-// People in the text of a letter, as somebody copies it: between a greeting and regards, with notes beside them, or with a wish that
-// holds for all of them.
+// People in a text that somebody copies or saves: a line of a mail program, a letter between a greeting and regards, a list with
+// notes. Whatever isn't known to be harmless there is a note, which holds for its line, for all below a heading, or for all that stand
+// together: they can't be written to before a person has read it.
 #pragma once
 #include <string>
 #include <string_view>
 
-/// Rows as RowsOfMailboxes makes them; what else stands there when it names nobody so.
+/// A line for each, the address and the names between tabs. The text itself when it is a table, or names nobody.
 std::string PeopleOfMail(std::string_view text, bool areNamesDivided);
-/// The same of a file, which is a letter when it has such words around several people on a line; else empty.
+/// The same of a file, which is mostly a table; empty then.
 std::string RowsOfLetter(std::string_view text);

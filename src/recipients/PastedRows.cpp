@@ -107,8 +107,10 @@ std::string TextOfSpreadsheet(std::string text) {
 
 PastedKind KindOfPasted(std::string_view cells) {
   const std::vector<std::string> values = ParseTokens(cells, "\t\r\n"), lines = ParseTokens(cells, "\r\n");
-  if (std::ranges::any_of(values, HasAddress))
-    return cells.find('\t') == cells.npos ? PastedKind::Addresses : PastedKind::People;
+  const bool areRows = cells.find('\t') != cells.npos;
+  const auto isAddress = [](const std::string &value) { return IsEmail(CorrectEmail(value)); }; // and no note
+  if (areRows && std::ranges::any_of(values, HasAddress)) return PastedKind::People;
+  if (std::ranges::any_of(values, isAddress)) return PastedKind::Addresses;
   const auto named =
       std::ranges::count_if(lines, [](const std::string &line) { return !EmailsBesideNote(line).empty(); });
   return named * 2 > std::ssize(lines) ? PastedKind::People : PastedKind::Values;

@@ -130,7 +130,8 @@ bool IsNameOf(std::string_view address, std::string_view words, bool isBefore) {
       "quita",       "elimina",      "sacar",       "saquen",     "supprime",     "retire",    "enleve",
       "desinscrire", "desinscrivez", "desabonner",  "desabonnez", "losche",       "entferne",  "streiche",
       "removed",     "deleted"};
-  constexpr size_t longestParticle = 3; // "von", "de"
+  if (!isBefore && words.find('?') != npos) return false; // somebody is to look at it
+  constexpr size_t longestParticle = 3;                   // "von", "de"
   // "MAIL" in "ann@gmail.example" says nothing of Ann.
   constexpr size_t longestGeneric = 4;
   const std::string owner = FoldText(address), user = owner.substr(0, owner.find('@'));
