@@ -130,6 +130,10 @@ std::string ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) 
     std::string before(line.substr(from, begin - from));
     const bool isFirst = from == 0;
     from = end;
+    if (before.find_first_not_of(" ,;") == before.npos) { // of a long list
+      people.push_back({address, "", ""});
+      continue;
+    }
     const bool isBracket = before.ends_with('<');
     if (isBracket) before.pop_back();
     const Leading leading = isBracket ? Leading::Bracket : before.ends_with(' ') ? Leading::Blank : Leading::Sign;

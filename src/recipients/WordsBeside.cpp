@@ -78,12 +78,16 @@ bool AreInitialsIn(const std::vector<std::string> &words, std::string_view addre
 /// "Hauptstr. 5", "04109 Leipzig".
 bool IsPostalAddress(std::string_view text) {
   constexpr size_t postcode = 5;
-  constexpr std::string_view streets[] = {"str",    "strasse", "straße",  "weg",   "platz",  "gasse", "allee", "rue",
-                                          "avenue", "calle",   "avenida", "plaza", "street", "road",  "lane"};
+  constexpr std::string_view streets[] = {"rue", "avenue", "calle", "avenida", "plaza", "street", "road", "lane"},
+                             endings[] = {"str", "strasse", "straße", "weg", "platz", "gasse", "allee"};
   const std::vector<std::string> words = ParseTokens(text, " ,.");
   const auto isNumber = [](const std::string &word) { return IsInCharSet(word, "0123456789"); };
-  const auto isStreet = [&](const std::string &word) {
-    return std::ranges::any_of(streets, [&](std::string_view end) { return LowerText(word).ends_with(end); });
+  const auto isStreet = [&](const std::string &word) { // "weg" alone means "gone"
+    const std::string small = LowerText(word);
+    return std::ranges::find(streets, small) != std::end(streets) ||
+           (small != word && std::ranges::any_of(endings, [&](std::string_view ending) {
+              return small.size() > ending.size() && small.ends_with(ending);
+            }));
   };
   const bool isCity = !words.empty() && words.front().size() == postcode && isNumber(words.front());
   return (isCity || (std::ranges::any_of(words, isNumber) && std::ranges::any_of(words, isStreet))) &&

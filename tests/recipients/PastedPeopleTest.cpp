@@ -63,6 +63,7 @@ TEST_F(PastedPeople, AnyOtherWordHoldsForEverybodyBesideIt) {
            "Paul Panther <paul@> (1941-2024), Rita Rabe <rita@>",
            "Paul Panther <paul@>, Bounced, Rita Rabe <rita@>",
            "† Paul Panther <paul@>",
+           "Paul Panther <paul@>\nPaul weg 5",
            "Name;Email\nAnn;ann@\nBob;bob@\n\nLos dos se han ido",
        }) {
     const std::string pasted = WithAddresses(text);
