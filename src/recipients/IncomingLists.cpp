@@ -20,6 +20,7 @@
 #include "recipients/RenewedPeople.h"
 #include "recipients/RowTexts.h"
 #include "recipients/SameValues.h"
+#include "recipients/WordsToRead.h"
 #include "shared/Acts.h"
 #include "shared/Ciphers.h"
 #include "shared/Dates.h"
@@ -68,6 +69,16 @@ std::string TextOfAddresses(const TImportedList &imported, const std::vector<std
   if (!corrected.empty())
     text += "||" + WithFirstOf(corrected, LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size())));
   return text;
+}
+
+/// Of people whose words somebody has read here: the list has these in a column of its own.
+void UseKnownAddresses(std::vector<TFetchedTable> &tables, const TDataList &known) {
+  for (TFetchedTable &table : tables)
+    if (const int email = TFilledColumns(table.Infos, known).Address(); email != TFilledColumns::None)
+      if (const TReadWords read = TWordsToRead(table.People, email, known).Read(); !read.empty())
+        for (const TRow row : table.People.Rows())
+          if (const auto person = read.find(Trim(row.GetField(email))); person != read.end())
+            row.SetField(email, person->second.Address);
 }
 
 /// They have the campaign from a former address, and their rows have its key.
@@ -391,6 +402,23 @@ static std::vector<std::string> RenamedWithMessage(const TDataList &before, cons
   return people;
 }
 
+/// Asks who may be written to, before anything else is looked up by the addresses. The column that has the words then.
+int TIncomingLists::ReadWordsBeside(TImportedList &imported) {
+  TDataList &list = imported.List;
+  std::optional<TWordsToRead> words;
+  RunLong("qsCorrectingAddresses", list, [&, known = ArePeopleOwn() ? List() : TDataList()](TProgress *) {
+    words.emplace(list, list.GetFieldByContent(ContentKind::Email), known);
+  });
+  const TReadWords read = words->Ask(ask_);
+  int column = -1;
+  if (!read.empty())
+    RunLong("qsCorrectingAddresses", list,
+            [&, caption = ColumnForWords(list, campaign_, imported.Refresh.IsPresent())](TProgress *) {
+              column = UseReadAddresses(list, read, caption);
+            });
+  return column;
+}
+
 std::string TIncomingLists::AboutMarked(const TDataList &former) const {
   std::vector<std::string> cells;
   const int email = List().GetFieldByContent(ContentKind::Email);
@@ -491,6 +519,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   TEquivNames names;
   std::vector<std::string> corrected;
   int columns = 0; // that came in
+  int words = -1;  // the one with those that stood beside addresses
   std::vector<int> ofNames;
   try {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
@@ -502,6 +531,7 @@ int TIncomingLists::Complete(TImportedList imported) {
       UseFirstAddressesOf(imported, list);
       CorrectAddresses(source, progress, &corrected);
     });
+    words = ReadWordsBeside(imported);
     if (!SettleDeleted(imported, List())) return -1;
     if (!imported.NeedsAddress) // contacts say it themselves
       FindMoved(imported, AllStay);
@@ -520,6 +550,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   if (const std::vector<int> unused = pairs.Unused();
       !imported.Beside.empty() && std::ranges::count(unused, imported.OtherAddresses))
     pairs.Choose(pairs.AddOneCol(), imported.OtherAddresses);
+  if (words >= 0 && std::ranges::count(pairs.Unused(), words)) pairs.Choose(pairs.AddOneCol(), words);
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   const TDataList former = List();
   const int before = former.GetCount();
@@ -994,6 +1025,7 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
   TReachedPeople reached = campaign_.Reached;
   const auto table = std::ranges::find_if(tables, [](const TFetchedTable &each) { return each.People.IsLong(); });
   RunLong("qsCorrectingAddresses", table == tables.end() ? old : table->People, [&](TProgress *) {
+    UseKnownAddresses(tables, old);
     const std::vector<TMovedPerson> atOthers = FirstAddressesOf(tables, old);
     renewed = RefreshedList(old, tables, known, reached, moved, gone);
     const int count = renewed.GetCount() - gone.Staying;
@@ -1216,6 +1248,9 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
     DropUnknownKeys(list, reached);
     UseFirstAddressesOf(imported, former);
     CorrectAddresses(list, progress, &changed);
+  });
+  if (!imported.ComesWithMessage) ReadWordsBeside(imported);
+  RunLong("qsCorrectingAddresses", list, [&, former = List()](TProgress *) {
     if (!imported.ComesWithMessage && !imported.Refresh.IsPresent()) // databases know whom they renew
       KeepCorrected(list, former, CorrectedPeople(campaign_.Folder), changed);
     ShareSentFlags(list);

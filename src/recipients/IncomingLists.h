@@ -107,6 +107,7 @@ private:
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   /// False when the person gave up, and then this list stays.
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
+  int ReadWordsBeside(TImportedList &imported);
   bool AskAboutResults();
   void ForgetReturned();
   std::vector<TMovedPerson> MovedByNumber(const TDataList &now) const;

@@ -21,6 +21,7 @@
 #include "recipients/RenewedPeople.h"
 #include "recipients/RowTexts.h"
 #include "recipients/SameValues.h"
+#include "recipients/WordsToRead.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -44,6 +45,14 @@ std::vector<std::string> TakeValues(std::string_view &lines) {
   return StringToList(line, '\t');
 }
 
+/// The cell gets the address alone when somebody has read the words beside it: these, else null.
+const TWordsBeside *TakeRead(std::string &cell, const TReadWords &read) {
+  const auto person = read.empty() ? read.end() : read.find(Trim(cell));
+  if (person == read.end()) return nullptr;
+  cell = person->second.Address;
+  return &person->second;
+}
+
 /// Beside a note, too, and with a slip that the next correction mends.
 std::vector<std::string> AddressesIn(std::string_view cell) {
   if (std::string address = CorrectEmail(cell); IsEmail(address)) return {std::move(address)};
@@ -65,6 +74,7 @@ std::vector<TRow> UnnamedRows(const TDataList &list, const TRenewedPeople &peopl
   const int md5 = list.GetFieldByContent(ContentKind::Md5), email = list.GetFieldByContent(ContentKind::Email);
   std::unordered_set<std::string> keys;
   for (const std::string &address : named) keys.insert(KeyOfAddress(address, list));
+  for (const auto &[cell, person] : TWordsToRead(named, list).Read()) keys.insert(KeyOfAddress(person.Address, list));
   std::vector<TRow> rows;
   for (const TRow row : list.Rows()) {
     const std::string key(row.GetField(md5));
@@ -639,25 +649,34 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
   for (std::string_view lines = cells; email < std::ssize(fields) && !lines.empty();)
     if (const std::vector<std::string> values = TakeValues(lines); email < std::ssize(values))
       addresses.push_back(values[static_cast<size_t>(email)]);
+  const std::vector<size_t> people = PeopleOf(rows);
+  const std::vector<std::string> captions = campaign_.Captions();
+  const TReadWords read = TWordsToRead(addresses, List()).Ask(ask_);
+  for (std::string &address : addresses) TakeRead(address, read);
   const std::optional<std::set<std::string>> leftOut = SettlePasted(addresses);
-  if (!leftOut) return;
+  if (!leftOut || PeopleOf(rows) != people || campaign_.Captions() != captions) return;
   const TListHistory::TStep step(History, BesideAddresses());
   TDataList &list = List();
   TEmptied emptied;
   std::vector<TRow> filled;
+  std::vector<std::pair<TRow, std::string>> words;
   list.BeginUpdate();
   constexpr size_t few = 20;
   const auto moved = moved_;
   const bool areRows = cells.find('\t') != cells.npos;
   for (size_t i = 0; !cells.empty(); ++i) {
     std::vector<std::string> values = TakeValues(cells);
+    const TWordsBeside *beside =
+        email < std::ssize(values) ? TakeRead(values[static_cast<size_t>(email)], read) : nullptr;
     if (email < std::ssize(values) && leftOut->contains(values[static_cast<size_t>(email)]))
-      values[static_cast<size_t>(email)].clear();
+      values[static_cast<size_t>(email)].clear(), beside = nullptr;
     AddColumnsFor(values, fields);
     const TRow &row = filled.emplace_back(i < rows.size() ? rows[i] : list.AddLine(""));
+    if (beside) words.emplace_back(row, beside->Words);
     for (size_t field = 0; field < values.size(); ++field) PutIntoCell(row, fields[field], values[field], emptied);
   }
   LeaveOutEmptied(emptied);
+  KeepWords(list, words, words.empty() ? "" : ColumnForWords(list, campaign_));
   UseFirstOfSeveral();
   if (rows.size() > few && (areRows || !HasMoreThanAddresses(list)))
     moved_ = moved; // other people were pasted over these
@@ -682,13 +701,29 @@ void TRecipients::AddressesChanged(int former) {
   emit PersonChanged();
 }
 
+/// What stands in the column of the addresses.
+static std::vector<std::string> AddressesOf(const TPastedRows &rows, int email) {
+  std::vector<std::string> addresses;
+  const auto column = std::ranges::find(rows.Columns, email) - rows.Columns.begin();
+  for (std::string_view lines = rows.Lines; email >= 0 && column < std::ssize(rows.Columns) && !lines.empty();)
+    if (std::vector<std::string> values = TakeValues(lines); column < std::ssize(values))
+      addresses.push_back(std::move(values[static_cast<size_t>(column)]));
+  return addresses;
+}
+
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   const TListHistory::TStep step(History); // also around the answers: who stays out doesn't come back with them alone
   if (std::ranges::count(rows.Lines, '\n') > 1) // as before any other list that comes
     if (const std::vector<TMoved> moved = TakeMoved(); !moved.empty()) emit PeopleMoved(moved);
   TDataList &list = List();
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  const std::vector<std::string> captions = campaign_.Captions();
+  const TReadWords read = rows.AreFromHere ? TReadWords() : TWordsToRead(AddressesOf(rows, email), list).Ask(ask_);
+  if (campaign_.Captions() != captions) return {}; // a colleague has saved other columns meanwhile
+  index = std::min(index, list.GetCount());
   const TDataList before = list;
   std::vector<TRow> added;
+  std::vector<std::pair<TRow, std::string>> words;
   list.BeginUpdate();
   std::vector<std::string_view> fields;
   for (std::string_view lines = rows.Lines; !lines.empty();) {
@@ -701,16 +736,18 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     for (size_t i = 0; i < values.size(); ++i)
       if (const int column = rows.Columns[i]; column >= 0) fields.at(static_cast<size_t>(column)) = TrimView(values[i]);
     row.SetFields(fields);
-    SetAddress(campaign_.Reached, list, row, row.GetField(list.GetFieldByContent(ContentKind::Email)),
-               PersonOfRow::Same);
+    std::string address(row.GetField(email));
+    if (const TWordsBeside *const beside = TakeRead(address, read)) words.emplace_back(row, beside->Words);
+    SetAddress(campaign_.Reached, list, row, address, PersonOfRow::Same);
   }
+  KeepWords(list, words, words.empty() ? "" : ColumnForWords(list, campaign_));
   list.EndUpdate();
   if (const std::vector<TRow> unwanted = SettleAdded(before, added, rows.AreFromHere); !unwanted.empty()) {
     Delete(unwanted);
     std::erase_if(added, [](const TRow &row) { return !row; });
   }
   UseFirstOfSeveral();
-  for (const TRow &row : added) KeepEntered(row.GetField(list.GetFieldByContent(ContentKind::Email)));
+  for (const TRow &row : added) KeepEntered(row.GetField(email));
   emit PersonChanged();
   ShowUnusable(added, rows.AreFromHere);
   return added.empty() ? TRow() : added.back();
@@ -771,7 +808,9 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
   TRenewedPeople people(campaign_.Renewed);
   const TTypedColumns typed(list, campaign_.Preferences.AutoUpdate);
   std::vector<std::string> added;
-  for (const std::string &address : named) {
+  const TReadWords read = TWordsToRead(named, list).Read();
+  for (std::string address : named) {
+    TakeRead(address, read);
     const std::string key = KeyOfAddress(address, list);
     const bool isKnown = present.contains(key) || people.IsNamed(key) || people.WasDeleted(key, false);
     if (keys.insert(key).second && !isKnown) added.push_back(address);

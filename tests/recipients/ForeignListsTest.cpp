@@ -170,15 +170,19 @@ std::string SavedBySpreadsheet(const TDataList &list) {
 
 } // namespace
 
-class ForeignLists : public OpenCampaign {};
+class ForeignLists : public OpenCampaign {
+protected:
+  ForeignLists() { ask.LeavesTicks = true; }
+};
 
 TEST_F(ForeignLists, ComeInAndGoOutWithoutAChangedValue) {
   for (const TForeignList &list : Lists) {
     SCOPED_TRACE(list.program);
     Open("");
-    ask.Asked.clear();
+    ask.Asked.clear(), ask.Ticks = {};
     EXPECT_GT(recipients.SrcSelectText(File("list.csv", list.bytes)), 0);
-    EXPECT_EQ(ask.Asked.size(), 1u) << testing::PrintToString(ask.Asked); // the result
+    EXPECT_EQ(ask.Asked.size(), ask.Ticks.rows.empty() ? 1u : 2u) // the result, and notes beside addresses
+        << testing::PrintToString(ask.Asked);
     EXPECT_EQ(TableOf(List()), list.table);
     ASSERT_TRUE(campaign.Save(folder, ask));
     Open(ReadFile(listFile));

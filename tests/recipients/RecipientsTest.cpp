@@ -202,6 +202,7 @@ TEST_F(Recipients, WhoIsHiddenIsNamedBeforeHeIsDeleted) {
 }
 
 TEST_F(Recipients, NobodyStaysMarkedForAnAddressThatIsGone) {
+  ask.LeavesTicks = true;
   Open("Email\tNom\r\na@x.example\tAnn\r\nb@x.example\tBob\r\n");
   const auto paste = [&](const char *cells) { recipients.SetCells({List().Get(0), List().Get(1)}, {0, 1}, cells); };
   paste("Zoe Roy\nb@x.example gone\n");
@@ -589,6 +590,7 @@ TEST_F(Recipients, FlagsThatAreClearedOnPurposeStayAway) {
 // Pasted rows
 
 TEST_F(Recipients, PastedValuesFindTheirColumns) {
+  ask.LeavesTicks = true;
   const struct {
     const char *what, *text;
     std::vector<std::string> names, addresses;
@@ -644,6 +646,7 @@ TEST_F(Recipients, TextThatWasCopiedFillsTheSameColumnsAgain) {
 }
 
 TEST_F(Recipients, RowsThatCannotBeWrittenToAreToldWhicheverWayTheyCome) {
+  ask.LeavesTicks = true;
   const std::string rows = "Email\tNom\nb@x,example\tB\nc@x\tC\nd@x.example gone\tD\n";
   const std::function<void()> ways[] = {
       [&] {
@@ -662,6 +665,133 @@ TEST_F(Recipients, RowsThatCannotBeWrittenToAreToldWhicheverWayTheyCome) {
     EXPECT_THAT(ask.Asked.back(), HasSubstr("can't be used: 2")) << &add - ways;
     EXPECT_EQ(recipients.View.MarkedCount(), 2);
   }
+}
+
+TEST_F(Recipients, WhoseAddressComesWithWordsIsWrittenToWhenAPersonSaysSo) {
+  const std::string rows = "Email\tNom\nodette@x.example (Annecy)\tO\nkurt@x.example (wants nothing more)\tK\n"
+                           "Max: max@x.example\tM\nd@x.example\tD\n";
+  const std::pair<const char *, std::function<void()>> ways[] = {
+      {"as rows",
+       [&] {
+         recipients.InsertLines(-1, RowsOfSpreadsheet(rows, {0, 1}, List()));
+       }},
+      {"into cells",
+       [&] {
+         recipients.SetCells({}, {0, 1}, rows.substr(rows.find('\n') + 1));
+       }},
+      {"added", [&] { recipients.Complete(RecipientsTextImport(rows, "list.txt")); }},
+      {"instead", [&] { recipients.ReplaceWith(RecipientsTextImport(rows, "list.txt")); }}};
+  for (const auto &[way, add] : ways)
+    for (const bool isAnswered : {true, false}) {
+      SCOPED_TRACE(std::string(way) + (isAnswered ? ", answered" : ", left"));
+      Open("Email\tNom\r\na@x.example\tA\r\n");
+      if (isAnswered) ask.AnswerTicks(std::vector{true, false, true});
+      else ask.AnswerTicks(std::nullopt);
+      add();
+      std::vector<std::string> asked;
+      for (const auto &[name, remark, text, isTicked] : ask.Ticks.rows)
+        asked.push_back(name + "|" + text + (isTicked ? "|ticked" : ""));
+      EXPECT_THAT(asked, ElementsAre("odette@x.example|Annecy|ticked", "kurt@x.example|wants nothing more",
+                                     "max@x.example|Max|ticked"));
+      std::vector<std::string> addresses = Values("Email");
+      if (List().GetCount() == 5) addresses.erase(addresses.begin());
+      if (!isAnswered) {
+        EXPECT_THAT(addresses, ElementsAre("odette@x.example (Annecy)", "kurt@x.example (wants nothing more)",
+                                           "Max: max@x.example", "d@x.example"));
+        EXPECT_EQ(recipients.View.MarkedCount(), 3);
+        continue;
+      }
+      EXPECT_THAT(addresses, ElementsAre("odette@x.example", "kurt@x.example (wants nothing more)", "max@x.example",
+                                         "d@x.example"));
+      EXPECT_EQ(recipients.View.MarkedCount(), 1);
+      EXPECT_THAT(Values("Notes"), testing::IsSupersetOf({"Annecy", "", "Max", ""}));
+      for (const TRow row : List().Rows())
+        EXPECT_EQ(row.GetField(List().GetFieldByContent(ContentKind::Md5)), KeyOfAddress(row.GetField(0), List()));
+      ask.Answer(Modal::Yes);                                      // should a question come about their results
+      recipients.Complete(RecipientsTextImport(rows, "list.txt")); // nobody is asked twice
+      recipients.Undo();
+      recipients.Undo();
+      EXPECT_THAT(Values("Email"), ElementsAre("a@x.example"));
+      EXPECT_EQ(Field("Notes"), -1);
+    }
+}
+
+TEST_F(Recipients, WhatIsPastedFindsItsPlaceInAListThatAColleagueHasSavedMeanwhile) {
+  struct TSlowPerson : TScriptedAsk {
+    std::function<void()> Meanwhile;
+    std::optional<std::vector<bool>> AskTicks(const TTicksQuestion &question) override {
+      Meanwhile();
+      return std::vector(question.rows.size(), true);
+    }
+  } person;
+  TRecipients list(campaign, person);
+  const std::string before = "Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\n", cells = "c@x.example (Lyon)\tC\n";
+  for (const char *now : {"Email\tNom\r\nd@x.example\tD\r\n", "Nom\tVille\tEmail\r\nD\tUlm\td@x.example\r\n"}) {
+    person.Meanwhile = [&] { Open(now); };
+    Open(before);
+    list.SetCells({List().Get(0)}, {0, 1}, cells);
+    EXPECT_THAT(Values("Email"), ElementsAre("d@x.example")) << "over whom it was not pasted";
+    Open(before);
+    list.InsertLines(2, {.Lines = cells, .Columns = {0, 1}});
+    EXPECT_EQ(Values("Email")[0], "d@x.example");
+    EXPECT_EQ(Values("Nom")[0], "D");
+    EXPECT_EQ(List().GetCount(), Field("Ville") < 0 ? 2 : 1);
+  }
+}
+
+TEST_F(Recipients, WhoHasTheMessageOrWasDeletedIsKnownWhenHisAddressComesWithWords) {
+  const std::string row = "odette@x.example (Annecy)\tO\nkurt@x.example (Lyon)\tK\n", rows = "Email\tNom\n" + row;
+  const std::function<void()> ways[] = {[&] {
+                                          recipients.InsertLines(-1, {.Lines = row, .Columns = {0, 1}});
+                                        },
+                                        [&] {
+                                          recipients.SetCells({}, {0, 1}, row);
+                                        },
+                                        [&] { recipients.Complete(RecipientsTextImport(rows, "list.txt")); },
+                                        [&] { recipients.ReplaceWith(RecipientsTextImport(rows, "list.txt")); }};
+  for (const auto &add : ways) {
+    SCOPED_TRACE(&add - ways);
+    Open("Email\tNom\tEnvoyé\r\nodette@x.example\tO\t1\r\nkurt@x.example\tK\t\r\nann@x.example\tA\t\r\n");
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(recipients.DeleteRows({List().Get(1)}, TRecipients::Asking::Always));
+    ask.Asked.clear();
+    ask.AnswerTicks(std::vector{true, true});
+    ask.Always = Modal::Yes; // he stays out; who has it keeps it
+    add();
+    EXPECT_THAT(ask.Asked, Contains(HasSubstr("was taken out")));
+    for (const TRow person : List().Rows()) {
+      EXPECT_EQ(IsSent(person), person.GetField(0) == "odette@x.example") << person.GetField(0);
+      EXPECT_NE(person.GetField(0), "kurt@x.example");
+    }
+  }
+}
+
+TEST_F(Recipients, WordsBesideAddressesDoNotComeIntoTheMessage) {
+  Open("Email\tNotes\r\na@x.example\tVIP\r\n");
+  const auto paste = [&](const char *cell) {
+    ask.AnswerTicks(std::vector{true});
+    recipients.InsertLines(-1, {.Lines = cell, .Columns = {0}});
+  };
+  paste("b@x.example (Lyon)\n");
+  EXPECT_THAT(Values("Notes"), ElementsAre("VIP", "Lyon"));
+  campaign.Content.SetText("Hello {Notes}");
+  paste("c@x.example (talks a lot)\n");
+  paste("d@x.example (bald)\n");
+  EXPECT_THAT(Values("Notes"), ElementsAre("VIP", "Lyon", "", ""));
+  EXPECT_THAT(Values("Notes_1"), ElementsAre("", "", "talks a lot", "bald"));
+}
+
+TEST_F(Recipients, OfHundredsThoseWithTheSameWordsAreOneRow) {
+  Open("Email\tNom\r\n");
+  std::string list = "Email\n";
+  for (int i = 0; i < 300; ++i)
+    list += "p" + std::to_string(i) + "@x.example (" + (i % 3 ? "Kunde" : "gestorben") + ")\n";
+  ask.AnswerTicks(std::vector{true, false});
+  recipients.ReplaceWith(RecipientsTextImport(list, "list.txt"));
+  ASSERT_EQ(ask.Ticks.rows.size(), 2U);
+  EXPECT_EQ(ask.Ticks.rows[0].remark, "and 199 others with the same words");
+  EXPECT_FALSE(ask.Ticks.rows[1].ticked);
+  EXPECT_EQ(recipients.View.MarkedCount(), 100);
 }
 
 TEST_F(Recipients, CopiedRowsFindTheirColumnsAfterOthersCame) {
@@ -722,6 +852,7 @@ TEST_F(Recipients, TheOwnListTellsWhoHasAnotherAddressWhenItComesBack) {
 
 /// Nobody is written to at the first one who has the message, or has said no, at the other.
 TEST_F(Recipients, OfSeveralAddressesInACellTheFirstIsUsed) {
+  ask.LeavesTicks = true;
   const std::string first = "anna@x.example", second = "a.berg@y.example", cell = first + "; " + second;
   std::vector<std::string> moved;
   QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {

@@ -1387,6 +1387,29 @@ TEST_F(WhoIsWho, WhoseAddressWasTakenOutHereIsNotWrittenToBecauseTheDatabaseHasI
       }
 }
 
+TEST_F(WhoIsWho, WhoMayBeWrittenToBesideWordsStaysSoWhenTheDatabaseComesAgain) {
+  TCustomers people = Customers();
+  people[2].Address = "marie@x.example (Annecy)";
+  people[3].Address = "dan@x.example (gone)";
+  Open("Email\r\n");
+  const TFetchedTable table = Table(Text(people));
+  ask.AnswerTicks(std::vector{true, false});
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+  for (int day = 0; day < 2; ++day) {
+    if (day) recipients.RefreshAndSave({Table(Text(people))});
+    EXPECT_THAT(Values("Email"),
+                AllOf(testing::SizeIs(10), Contains("marie@x.example"), Contains("dan@x.example (gone)")));
+    EXPECT_THAT(Values("Notes"), Contains("Annecy"));
+  }
+  std::vector<std::string> named;
+  for (const TCustomer &who : people) named.push_back(who.Address);
+  EXPECT_THAT(recipients.DropUnnamed(named), testing::IsEmpty());
+  EXPECT_THAT(Values("Email"), Contains("marie@x.example"));
+  people[2].Address = "marie@x.example (no more mails)";
+  recipients.RefreshAndSave({Table(Text(people))});
+  EXPECT_THAT(Values("Email"), AllOf(Contains("marie@x.example (no more mails)"), Not(Contains("marie@x.example"))));
+}
+
 /// The shop gives all of its people other numbers. Who moves home at the same time has nothing but the name in common with the former
 /// row, and that stays.
 TEST_F(WhoIsWho, WhoMovesBesideTheFormerRowIsAskedAboutWhateverTheNumber) {

@@ -24,6 +24,7 @@ public:
   TTicksQuestion Ticks;              // the latest
   int Always = 0;                    // the button for questions without an answer of their own
   int Windows = 0;                   // how often work with progress was shown
+  bool LeavesTicks = false;          // without an answer of their own, as somebody who closes the window
   TAsk *Progress = nullptr;          // who shows work with progress; nobody: it runs at once
 
   TAnswer Ask(const TQuestion &question) override {
@@ -45,6 +46,7 @@ public:
   std::optional<std::vector<bool>> AskTicks(const TTicksQuestion &question) override {
     Asked.push_back(question.text);
     Ticks = question;
+    if (ticks_.empty() && LeavesTicks) return std::nullopt;
     return Next(ticks_, question.text, std::optional<std::vector<bool>>());
   }
   std::optional<std::string> AskFile(const TFileQuestion &question) override {

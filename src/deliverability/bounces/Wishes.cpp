@@ -251,7 +251,8 @@ const TRegExpr NotedNo[] = {
     TRegExpr("sa(id|ys) no|dit non|(sagt|hat) nein|nein gesagt|(dijo|dice|ha dicho)( que)? no|"
              "nicht (mehr )?(anschreib|anmail|kontakt|schreib|gew(ü|ue)nscht|erw(ü|ue)nscht)|"
              "(ne pas|ne plus) (contact|(é|e)cri|sollicit|relanc)|no (contact|escrib|molest)|"
-             "(don't|do not|never) (contact|disturb|write)")};
+             "(don't|do not|never) (contact|disturb|write)"),
+    TRegExpr("(^|[^a-z])(died|dead|gestorben|tot|morte?|muert[oa]|fallecid[oa]|difunt[oa])([^a-z]|$)|†")};
 
 bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
   const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");
@@ -475,6 +476,22 @@ bool IsThanksAlone(const std::string &words, const std::string &writer) {
 }
 
 bool NotesNo(const std::string &words) { return SoundsLikeNo(words) || IsAnyOf(words, NotedNo); }
+
+bool MayBeNo(const std::string &words) {
+  static const TRegExpr doubts(
+      "n't|n'|(^|[^a-z])("
+      "no|not|none|nothing|nobody|never|stop[a-z]*|end[a-z]*|enough|off|out|left|leave[a-z]*|gone|away|old|ex|former|"
+      "moved|"
+      "quit|cancel[a-z]*|delet[a-z]*|remov[a-z]*|block[a-z]*|complain[a-z]*|angry|"
+      "nicht[a-z]*|nie[a-z]*|kein[a-z]*|ohne|raus|weg|aus|ab|alt[a-z]*|ehemal[a-z]*|früher[a-z]*|ausge[a-z]*|"
+      "gek(ü|ue)nd[a-z]*|gel(ö|oe)scht|l(ö|oe)sch[a-z]*|entfern[a-z]*|streich[a-z]*|gestrichen|verzicht[a-z]*|genug|"
+      "verzog[a-z]*|gesperrt|sperr[a-z]*|"
+      "ne|non|pas|plus|rien|jamais|sans|ancien[a-z]*|parti[a-z]*|quitt[a-zé]*|supprim[a-zé]*|retir[a-zé]*|refus[a-zé]*|"
+      "assez|marre|"
+      "nada|nunca|sin|ni|baja|fuera|antigu[a-z]*|borr[a-z]*|elimin[a-z]*|dej[a-zó]*|harto|harta|basta"
+      ")([^a-z]|$)");
+  return NotesNo(words) || doubts.Matches(Replace(LowerText(words), "’", "'"));
+}
 
 bool RefusesMessages(const std::string &words) {
   // What may be of the newsletter itself says nothing of him; behind a long mail stand sentences of its own.

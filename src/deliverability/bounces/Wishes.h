@@ -30,6 +30,8 @@ bool IsClosing(const std::string &line);
 bool IsThanksAlone(const std::string &words, const std::string &writer);
 /// Sounds so in what somebody else has noted about him: "refuse la newsletter", "said no by phone".
 bool NotesNo(const std::string &words);
+/// The same for a tick that costs a click when it is missing: also "wants nothing more", "moved away", "our former baker".
+bool MayBeNo(const std::string &words);
 /// One of the sentences asks for it, and speaks of messages.
 bool RefusesMessages(const std::string &words);
 

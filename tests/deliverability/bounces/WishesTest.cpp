@@ -388,4 +388,14 @@ TEST(Wishes, StandInNotesOfOwners) {
     EXPECT_FALSE(NotesNo(words)) << words;
 }
 
+TEST(Wishes, WhatMayBeANoBesideAnAddressIsNotTicked) {
+  for (const char *words :
+       {"wants nothing more", "Gestorben ist leider Jan", "ist weggezogen, bitte raus", "möchte nichts mehr",
+        "n'en veut plus", "† 2024", "ya no quiere nada", "décédée", "Doesn't like us", "fallecida"})
+    EXPECT_TRUE(MayBeNo(words)) << words;
+  for (const char *words :
+       {"Annecy", "mag Ziegenkäse", "Tante von Eva", "vient en mai", "Familie Roth", "paga en mayo"})
+    EXPECT_FALSE(MayBeNo(words)) << words;
+}
+
 } // namespace

@@ -378,6 +378,7 @@ TEST_F(RecipientsPage, NamesBesideAddressesArePeopleHoweverTheyAreWritten) {
 
 /// Nobody can tell where the name ends, or they have more columns: nothing is written over.
 TEST_F(RecipientsPage, LinesWithAddressesNeverFillTheCellsOfOthers) {
+  ask.LeavesTicks = true;
   for (const char *text : {"jean dupont@x.example\neva kern@x.example", "Eva;eva@x.example;Ulm\nJan;jan@x.example;Ulm",
                            "Eva Kern eva@x.example (pays in May)\nJan Roy jan@x.example (no mails)",
                            "Nom    E-mail\nEva    eva@x.example\nJan    jan@x.example"}) {

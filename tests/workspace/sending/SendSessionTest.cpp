@@ -1669,6 +1669,7 @@ TEST_F(SendSession, WhoStandsInTheListTwiceIsLeftOutOnceOrNotAtAll) {
 
 // "Unsubscribed" beside an address holds also when a shop's orders bring the plain one.
 TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
+  ask.LeavesTicks = true;
   workspace->Recipients.ImportText("Email\tName\r\ndave@x.example - unsubscribed 3/4/2025\tDave\r\na@x.example\tAnn\r\n"
                                    "leo@x.example, leo.roy@x.example\tLeo\r\nBAJA rosa@x.example\tRosa\r\n"
                                    "petra@x.example; petra.privat@x.example – abgemeldet\tPetra\r\n");
@@ -1815,6 +1816,7 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
 
 /// Perhaps the person himself, who has tried the link in an earlier test.
 TEST_F(SendSession, WhoSaysNoGetsNoTestsEitherAndIsNamed) {
+  ask.LeavesTicks = true;
   MakeList(4);
   const std::string blocked = workspace->Folders.Blacklists + ListName::DefaultEmails;
   AddToBlacklist(blocked, {Address(0), "me@firm.example"});
