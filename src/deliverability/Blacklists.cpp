@@ -732,10 +732,21 @@ std::string TBlacklists::SettleBeforeSend(std::vector<TAlikePerson> &alike) {
   return "";
 }
 
+/// Of a letter in a cell, its sentence.
+static std::string WhatSaysNo(const std::string &text) {
+  constexpr size_t most = 150;
+  if (text.size() <= most) return text;
+  const std::vector<std::string> sentences = ParseTokens(text, ".!?\r\n");
+  const auto found = std::ranges::find_if(sentences, [](const auto &sentence) { return CellSaysNo(sentence, true); });
+  std::string shown = Trim(found == sentences.end() ? text : *found);
+  if (shown.size() > most) shown.resize(std::min(shown.rfind(' ', most), shown.size()));
+  return "... " + shown + " ...";
+}
+
 TRowRefusals TBlacklists::NewRowRefusals(const TDataList &list, const TRowlists &lists) {
   TRowRefusals refusals;
   ReadLists(static_cast<int64_t>(list.TextBytes()),
-            [&] { refusals = FindRowRefusals(list, lists, Pool.Folder(), NotesNo); });
+            [&] { refusals = FindRowRefusals(list, lists, Pool.Folder(), CellSaysNo); });
   std::erase_if(refusals, [this](const TRowRefusal &refusal) { // a column may have another name by now
     auto known = writtenToNow_.lower_bound({refusal.Address});
     while (known != writtenToNow_.end() && known->Address == refusal.Address && known->Value != refusal.Value) ++known;
@@ -744,28 +755,39 @@ TRowRefusals TBlacklists::NewRowRefusals(const TDataList &list, const TRowlists 
   return refusals;
 }
 
-/// Asks about people whose own row says that they want no newsletter. True when they are blocked now, as if they had unsubscribed;
-/// throws EAbort when the person doesn't say.
+/// Asks about people whose own row says that they want no newsletter: for all answers at once, and for each column with words, which
+/// may be about anything. True when some are blocked now, as if they had unsubscribed; throws EAbort when the person doesn't say.
 bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
-  const TRowRefusals refusals = NewRowRefusals(session_.Campaign.Recipients, lists);
-  if (refusals.empty()) return false;
-  std::vector<std::string> names, people;
-  TEntrySet known;
-  for (const auto &[address, column, value] : refusals)
-    if (known.Add(address)) {
-      names.push_back(address + " (" + column + ": " + value + ")");
-      people.push_back(address);
+  std::map<std::string, TRowRefusals> questions;
+  for (const TRowRefusal &refusal : NewRowRefusals(session_.Campaign.Recipients, lists))
+    questions[refusal.IsText ? refusal.Column : ""].insert(refusal);
+  TEntrySet blocked, settled;
+  for (auto &[question, refusals] : questions) {
+    std::vector<std::string> names, people;
+    TEntrySet known;
+    for (const TRowRefusal &refusal : refusals) {
+      if (settled.Has(refusal.Address)) writtenToNow_.insert(refusal);
+      if (settled.Has(refusal.Address) || blocked.Has(refusal.Address) || !known.Add(refusal.Address)) continue;
+      names.push_back(refusal.Address + " (" + refusal.Column + ": " + WhatSaysNo(refusal.Value) + ")");
+      people.push_back(refusal.Address);
     }
-  const TAct act =
-      AskAct(session_.Ask, {.text = LocFormat("qsRowRefusals", static_cast<int>(names.size()), FirstOf(names)),
-                            .caption = Loc("qsDialogCaptionAttention"),
-                            .acts = {"qsUnsubscribeDoubtsBlock", "qsRowRefusalsSend", "qsRowRefusalsOther"},
-                            .enterLeaves = true});
-  if (!act) throw EAbort();
-  if (act == "qsRowRefusalsOther") return KeepOtherColumns(Pool.Folder(), refusals), false;
-  if (act == "qsRowRefusalsSend") return writtenToNow_.insert(refusals.begin(), refusals.end()), false;
-  Block(people);
-  return true;
+    if (people.empty()) continue;
+    const TAct act =
+        AskAct(session_.Ask, {.text = LocFormat("qsRowRefusals", static_cast<int>(names.size()), FirstOf(names)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsUnsubscribeDoubtsBlock", "qsRowRefusalsSend", "qsRowRefusalsOther"},
+                              .enterLeaves = true});
+    if (!act) throw EAbort();
+    if (act == "qsRowRefusalsOther") {
+      KeepOtherColumns(Pool.Folder(), refusals);
+      continue;
+    }
+    const bool isBlocked = act == "qsUnsubscribeDoubtsBlock";
+    for (const std::string &address : people) (isBlocked ? blocked : settled).Add(address);
+    if (isBlocked) Block(people);
+    else writtenToNow_.insert(refusals.begin(), refusals.end());
+  }
+  return blocked.Count() > 0;
 }
 
 /// They have said no to whoever sends the open campaign. Throws ETovarelle.

@@ -1394,6 +1394,19 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Received promo code", "no", "yes", ""},
                                     {"Accepts SMS Marketing", "no", "yes", ""},
                                     {"Bewerbung", "nein", "ja", ""},
+                                    {"Sonstiges", "bitte keine Mails mehr", "12 Kerzen", "ann"},
+                                    {"Sonstiges", "12 Kerzen", "kein Interesse mehr", "ben"},
+                                    {"Ville", "DÉCÉDÉ", "Sens", "ann"},
+                                    {"Champ_2", "Stammkundin", "will keine Werbung", "ben"},
+                                    {"Name", "Pflaume (will keine Werbung)", "Stoppel", "ann"},
+                                    {"Ort", "Baden", "abgemeldet 3.12.", "ben"},
+                                    {"Ville", "NE VEUT PLUS DE PUBLICITÉ", "Sens", "ann"},
+                                    {"Newsletter", "Bitte schicken Sie mir keinen Newsletter mehr!", "ja", "ann"},
+                                    {"DSGVO", "03.05.2026", "keine Mails mehr", "ben"},
+                                    {"Infos", "Newsletter: nein", "Newsletter: ja", "ann"},
+                                    {"Infos", "newsletter@x.example/stop", "no smoking", ""},
+                                    {"Interests", "Marketing, Newsletters", "Email marketing, spam filters", ""},
+                                    {"Product", "No. 5 candle, non-stop", "Stop motion kit", ""},
                                     {"Member", "no", "yes", ""}}) {
     SCOPED_TRACE(std::string(column) + ": " + ann);
     people.LoadFromText("Email\t" + std::string(column) + "\nann@x.example\t" + ann + "\nben@x.example\t" + ben + "\n");
@@ -1438,6 +1451,22 @@ TEST_F(Blacklists, WhoSaysNoInTheListIsBlockedOrAskedAboutInTheNextCampaign) {
     EXPECT_FALSE(isBlocked("ann@x.example"));
     EXPECT_EQ(ask.Asked.size(), 3U);
   }
+}
+
+/// Somebody has read these, not what comes into the column later.
+TEST_F(Blacklists, WordsThatMeanSomethingElseSettleNoOthers) {
+  Open();
+  TDataList &people = session.Campaign.Recipients;
+  people.LoadFromText("Email\tNewsletter\tRemarks\nann@x.example\tno\t\nben@x.example\tyes\tNo mail on Mondays\n");
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Abort); // they mean something else
+  const auto known = lists.CreateRowlists(true).Lists;
+  EXPECT_TRUE(known->IsInBlackList("ann@x.example") && !known->IsInBlackList("ben@x.example"));
+  EXPECT_EQ(ask.Asked.size(), 2U);
+  people.LoadFromText("Email\tRemarks\nben@x.example\tNo mail on Mondays\ncid@x.example\tNo more mails\n");
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("cid@x.example"));
+  EXPECT_THAT(ask.Asked.back(), Not(HasSubstr("ben@")));
 }
 
 /// The lists lie beside each other.

@@ -6,7 +6,11 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
+#include <initializer_list>
 #include <span>
+#include <unordered_map>
+#include <vector>
 
 namespace {
 
@@ -251,8 +255,42 @@ const TRegExpr NotedNo[] = {
     TRegExpr("sa(id|ys) no|dit non|(sagt|hat) nein|nein gesagt|(dijo|dice|ha dicho)( que)? no|"
              "nicht (mehr )?(anschreib|anmail|kontakt|schreib|gew(ü|ue)nscht|erw(ü|ue)nscht)|"
              "(ne pas|ne plus) (contact|(é|e)cri|sollicit|relanc)|no (contact|escrib|molest)|"
-             "(don't|do not|never) (contact|disturb|write)"),
+             "(don't|do not|never) (contact|disturb|write)|"
+             "(newsletter|infolettre|rundbrief|bolet(í|i)n|mail|mailing|werbung|publicit(é|e)|publicidad)s? ?[:=] ?"
+             "(no|non|nein)([ .,;)]|$)"),
     TRegExpr("(^|[^a-z])(died|dead|gestorben|tot|morte?|muert[oa]|fallecid[oa]|difunt[oa])([^a-z]|$)|†")};
+
+/// Parts of words in small letters; letters with accents are compared as they are.
+class TWordParts {
+public:
+  TWordParts(std::initializer_list<std::string_view> parts) {
+    for (const std::string_view part : parts) byFirst_[static_cast<unsigned char>(part[0])].push_back(part);
+  }
+  bool AreIn(std::string_view text) const {
+    for (size_t at = 0; at < text.size(); ++at)
+      for (const std::string_view part : byFirst_[static_cast<unsigned char>(Small(text[at]))])
+        if (std::ranges::equal(text.substr(at, part.size()), part, {}, Small)) return true;
+    return false;
+  }
+
+private:
+  static char Small(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
+  std::array<std::vector<std::string_view>, 256> byFirst_;
+};
+
+/// Whatever else stands there.
+const TWordParts Ended{"unsubscri",     "opt-out",     "opt out",      "optout",     "opted out", "abgemeldet",
+                       "abmeldung",     "abbestellt",  "ausgetragen",  "sinscri",    "sabonn",    "de baja",
+                       "widersprochen", "widerspruch", "robinsonlist", "werbesperr", "werbeverb", "verstorb",
+                       "deceased",      "passed away", "fallecid",     "décéd",      "dÉcÉd",     "decede"};
+/// One of these is in all words that refuse messages; looking for them takes a hundredth of the time.
+const TWordParts OfRefusals{
+    "mail",      "newsl",   "lettre",  "rundbr",  "bolet",   "courriel", "correo", "publici", "werb",    "adverti",
+    "marketing", "promo",   "spam",    "messag",  "nachri",  "mensaje",  "offre",  "oferta",  "angebot", "pubs",
+    " pub",      " ads",    "verteil", "diffus",  "abonn",   "subscr",   "suscri", "stop",    "baja",    "contact",
+    "kontakt",   "schreib", "write",   "crire",   "crive",   "escrib",   "send",   "envi",    "envoy",   "mand",
+    "schick",    "adress",  "address", "direcci", "disturb", "sollici",  "relanc", "molest",  "no by",   "said no",
+    "says no",   "dit non", "nein",    "que no",  "list",    "take me",  "quita",  "quite",   "borra"};
 
 bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
   const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");
@@ -491,6 +529,27 @@ bool MayBeNo(const std::string &words) {
       "nada|nunca|sin|ni|baja|fuera|antigu[a-z]*|borr[a-z]*|elimin[a-z]*|dej[a-zó]*|harto|harta|basta"
       ")([^a-z]|$)");
   return NotesNo(words) || doubts.Matches(Replace(LowerText(words), "’", "'"));
+}
+
+bool CellSaysNo(std::string_view text, bool isNote) {
+  const std::string_view value = TrimView(text);
+  constexpr size_t shortest = 4; // "stop"
+  if (isNote) return !value.empty() && NotesNo(std::string(value));
+  if (value.size() < shortest || (value.find(' ') == value.npos && value.find_first_of("@/") != value.npos))
+    return false;
+  if (Ended.AreIn(value)) return true;
+  if (!OfRefusals.AreIn(value)) return false;
+  constexpr size_t enough = 10'000;
+  thread_local std::unordered_map<std::string, bool> judged; // interests and towns come again and again
+  if (judged.size() > enough) judged.clear();
+  const auto [known, isNew] = judged.try_emplace(std::string(value));
+  if (isNew) {
+    std::string words(value);
+    std::ranges::replace_if(
+        words, [](char c) { return c == '(' || c == ')'; }, '.'); // "Berg (stop)"
+    known->second = IsAnyOf(words, NotedNo) || RefusesMessages(words);
+  }
+  return known->second;
 }
 
 bool RefusesMessages(const std::string &words) {

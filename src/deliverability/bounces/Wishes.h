@@ -4,6 +4,7 @@
 #pragma once
 #include "deliverability/bounces/BounceReader.h"
 #include <string>
+#include <string_view>
 
 enum class Wish { None, Perhaps, Certain };
 /// Nothing here proves who has written the mail.
@@ -32,6 +33,9 @@ bool IsThanksAlone(const std::string &words, const std::string &writer);
 bool NotesNo(const std::string &words);
 /// The same for a tick that costs a click when it is missing: also "wants nothing more", "moved away", "our former baker".
 bool MayBeNo(const std::string &words);
+/// The same of a cell in a list. Unless its column is for notes it may be about anything, a product or a town: then it has to speak
+/// of messages, or of an end of them. Quick enough for all cells of a long list.
+bool CellSaysNo(std::string_view text, bool isNote);
 /// One of the sentences asks for it, and speaks of messages.
 bool RefusesMessages(const std::string &words);
 

@@ -53,6 +53,8 @@ TMeaning MeaningOf(const std::string &caption) {
                                            "correo",    " pub ", " offres ", " offers ", "angebote", "ofertas"},
                              notes[] = {" note",   "remark",  "remarque", "comment", "bemerk", "anmerk",
                                         "komment", "hinweis", "observ",   "coment",  " nota",  " notiz"},
+                             // when nothing else is meant
+      anything[] = {" sonst", " divers", " misc", " varios ", " info ", " infos "},
                              states[] = {"status", "statut", "estado", "subscri", "suscri", "abonn", "abonnement"},
                              acts[] = {"accept", "acept",     "consent", "permi",   "allow",
                                        "agree",  "receive",   "recoit",  "recibe",  "erhalt",
@@ -73,7 +75,8 @@ TMeaning MeaningOf(const std::string &caption) {
   if (hasOne(states)) return {Column::Status};
   if (hasOne(locks)) return {Column::Refusal, true};
   if (hasOne(agreements)) return {asked, true};
-  return hasOne(subjects) && !hasOne(past) && !hasOne(done) ? TMeaning{asked, true} : TMeaning();
+  if (hasOne(subjects) && !hasOne(past) && !hasOne(done)) return {asked, true};
+  return {hasOne(anything) ? Column::Notes : Column::Other};
 }
 
 enum class Answer { None, Yes, No, Unsubscribed, Withdrawn, Date, Other };
@@ -155,6 +158,13 @@ bool HasOtherValues(const TCustomDataList &list, int field) {
          }) > 0;
 }
 
+std::string LineOfText(const TRowRefusal &refusal) {
+  std::string line = refusal.Column + "\t" + refusal.Value;
+  std::ranges::replace_if(
+      line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+  return line;
+}
+
 std::set<std::string> OtherColumns(const std::string &folder) {
   const std::vector<std::string> columns =
       ParseTokens(ReadFileIfExists(folder + BesideLists::OtherColumns).value_or(""), "\r\n");
@@ -174,58 +184,70 @@ void AddOtherColumns(const std::string &folder, std::set<std::string> columns) {
 } // namespace
 
 TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder,
-                             const std::function<bool(const std::string &words)> &soundsLikeNo) {
+                             const TCellSaysNo &cellSaysNo) {
   TRowRefusals refusals;
   const std::set<std::string> others = OtherColumns(blacklistsFolder);
   const int email = recipients.GetFieldByContent(ContentKind::Email),
             sent = recipients.GetFieldByContent(ContentKind::Sent);
+  const auto isOpen = [&](const TRow &row) {
+    const std::string_view address = TrimView(row.GetField(email));
+    return !IsSent(row, sent) && IsEmail(address) && !lists.IsInBlackList(address) && !lists.IsInBounceList(address) &&
+           !lists.IsInAbusesList(address);
+  };
   for (int field = 0; field < recipients.Fields().GetCount(); ++field) {
+    if (field == email || recipients.Fields()[field].IsOwn()) continue;
     const std::string column = recipients.getFieldCaption(field);
-    const auto [meaning, mustAnswer] = field == email ? TMeaning() : MeaningOf(column);
-    if (meaning == Column::Other || others.contains(column)) continue;
-    if (mustAnswer && HasOtherValues(recipients, field)) continue;
-    const auto isOpen = [&](const TRow &row) {
-      const std::string_view address = TrimView(row.GetField(email));
-      return !IsSent(row, sent) && IsEmail(address) && !lists.IsInBlackList(address) &&
-             !lists.IsInBounceList(address) && !lists.IsInAbusesList(address);
+    const auto [meaning, mustAnswer] = MeaningOf(column);
+    const auto add = [&](const std::vector<TRow> &rows, bool isText) {
+      for (const TRow &row : rows) {
+        TRowRefusal refusal{std::string(TrimView(row.GetField(email))), column,
+                            std::string(TrimView(row.GetField(field))), true};
+        if (refusals.contains(refusal) || others.contains(LineOfText(refusal))) continue;
+        refusal.IsText = isText;
+        refusals.insert(std::move(refusal));
+      }
     };
-    const auto saysNo = [&, field = field](const TRow &row) {
-      return !row.IsEmptyField(field) && isOpen(row) && soundsLikeNo(std::string(row.GetField(field)));
-    };
-    for (const TRow &row : meaning == Column::Notes ? RowsWhere(recipients.Rows(), saysNo)
-                                                    : RowsWithNo(recipients, field, meaning, isOpen))
-      refusals.insert({std::string(TrimView(row.GetField(email))), column, std::string(TrimView(row.GetField(field)))});
+    add(RowsWhere(recipients.Rows(),
+                  [&, isNote = meaning == Column::Notes](const TRow &row) {
+                    return cellSaysNo(row.GetField(field), isNote) && isOpen(row);
+                  }),
+        true);
+    if (meaning == Column::Other || meaning == Column::Notes || others.contains(column)) continue;
+    if (!mustAnswer || !HasOtherValues(recipients, field)) add(RowsWithNo(recipients, field, meaning, isOpen), false);
   }
   return refusals;
 }
 
-void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies,
-                  const std::function<bool(const std::string &words)> &soundsLikeNo) {
+void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies, const TCellSaysNo &cellSaysNo) {
   if (copies.empty()) return;
   const TCustomDataList &list = copies[0].first.Table();
   for (int field = 0; field < list.GetfieldCount(); ++field) {
-    const auto [meaning, mustAnswer] =
-        list.GetFieldContent(field) == ContentKind::Email ? TMeaning() : MeaningOf(list.getFieldCaption(field));
-    if (meaning == Column::Other) continue;
-    const auto saysNo = [&, is = meaning](std::string_view value) {
-      return is == Column::Notes ? !value.empty() && soundsLikeNo(std::string(value)) : Refuses(is, AnswerOf(value));
+    if (list.GetFieldContent(field) == ContentKind::Email || list.Fields()[field].IsOwn()) continue;
+    const auto [meaning, mustAnswer] = MeaningOf(list.getFieldCaption(field));
+    const bool hasAnswers = meaning != Column::Other && meaning != Column::Notes;
+    const auto saysNo = [&, is = meaning](std::string_view value) { return cellSaysNo(value, is == Column::Notes); };
+    const auto answersNo = [&, is = meaning](std::string_view value) {
+      return hasAnswers && Refuses(is, AnswerOf(value));
     };
     std::optional<bool> areAnswers, areSignsAnswers; // a look at the whole list, when somebody says no
     for (const auto &[going, staying] : copies) {
       const std::string value(going.GetField(field)), known(staying.GetField(field));
-      if (!saysNo(value) || saysNo(known)) continue;
-      if (!areAnswers) areAnswers = !mustAnswer || !HasOtherValues(list, field);
-      if (!areSignsAnswers && IsSign(value)) areSignsAnswers = AreSignsAnswers(list, field, meaning);
-      if (!*areAnswers || (IsSign(value) && !*areSignsAnswers)) continue;
-      staying.SetField(field, meaning == Column::Notes && !known.empty() ? known + "; " + value : value);
+      const bool isText = saysNo(value);
+      if ((!isText && !answersNo(value)) || saysNo(known) || answersNo(known)) continue;
+      if (!isText) {
+        if (!areAnswers) areAnswers = !mustAnswer || !HasOtherValues(list, field);
+        if (!areSignsAnswers && IsSign(value)) areSignsAnswers = AreSignsAnswers(list, field, meaning);
+        if (!*areAnswers || (IsSign(value) && !*areSignsAnswers)) continue;
+      }
+      staying.SetField(field, hasAnswers || value.find(known) != value.npos ? value : known + "; " + value);
     }
   }
 }
 
 void KeepOtherColumns(const std::string &blacklistsFolder, const TRowRefusals &refusals) {
-  std::set<std::string> columns;
-  for (const TRowRefusal &refusal : refusals) columns.insert(refusal.Column);
-  AddOtherColumns(blacklistsFolder, std::move(columns));
+  std::set<std::string> lines;
+  for (const TRowRefusal &refusal : refusals) lines.insert(refusal.IsText ? LineOfText(refusal) : refusal.Column);
+  AddOtherColumns(blacklistsFolder, std::move(lines));
 }
 
 void TakeOtherColumns(const std::string &from, const std::string &to) { AddOtherColumns(to, OtherColumns(from)); }

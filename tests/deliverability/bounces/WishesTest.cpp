@@ -325,8 +325,10 @@ TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
                             "No me interesa, gracias. Borrad mi dirección.",
                             "No thanks, please don't send me these.",
                             "take me off please",
-                            "Not interested. Please delete my address."})
+                            "Not interested. Please delete my address."}) {
     EXPECT_TRUE(RefusesMessages(words)) << words;
+    EXPECT_TRUE(CellSaysNo(words, false)) << "it looks for a few parts of words first: " << words;
+  }
   for (const char *words :
        {"Please take us off the list! Tim has a fever.",
         "Bitte melden Sie uns ab. Er ist krank.",
@@ -380,8 +382,10 @@ TEST(Wishes, StandInNotesOfOwners) {
   for (const char *words :
        {"no quiere publicidad", "refuse la newsletter", "ne veut pas de publicité", "no newsletter (phoned 3/4)",
         "does not want advertising", "said no by phone", "nicht anschreiben", "will keine Werbung",
-        "Möchte nicht per Mail informiert werden", "A dit non au téléphone", "Dice que no"})
+        "Möchte nicht per Mail informiert werden", "A dit non au téléphone", "Dice que no"}) {
     EXPECT_TRUE(NotesNo(words)) << words;
+    EXPECT_TRUE(CellSaysNo(words, false)) << words;
+  }
   for (const char *words :
        {"no sugar", "refuse les livraisons le samedi", "kein Zucker", "likes the newsletter", "Client depuis 2019",
         "no tiene coche", "Nein danke", "No más", "Non merci", "Knows nothing about candles"})
