@@ -19,6 +19,7 @@
 #include "sending/FailedProviders.h"
 #include "sending/MistypedContact.h"
 #include "sending/RecipientWalk.h"
+#include "sending/UnheardPeople.h"
 #include "sending/UnsubscribeLine.h"
 #include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
@@ -209,6 +210,13 @@ std::vector<std::string> ObjectsIn(const std::string &html) {
   return objects;
 }
 
+/// Who was asked about that mailbox just now knows it.
+std::string UnheardToTell(const TSession &session) {
+  const std::string contact = UnheardContact(session);
+  const std::vector<std::string> asked = UnreadMailboxes(session);
+  return std::ranges::any_of(asked, [&](const auto &each) { return EqualNoCase(each, contact); }) ? "" : contact;
+}
+
 /// Links and pictures that nobody outside the sender's own network can open, as SelectInMessage finds them.
 std::vector<std::string> OpenOnlyHere(const TMessageContent &content) {
   const auto isHere = [](const std::string &address) {
@@ -268,30 +276,6 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
   return found;
 }
 
-/// A login without a domain may be that of any address, unless the mailbox is called by another one.
-static bool ReadsMailboxOf(const std::string &contact, const TSession &session) {
-  const std::string mailboxes = ReadFileIfExists(session.Folders.ApplicationData() + MailboxesFile).value_or("");
-  std::string name;
-  for (const std::string &part : StringToList(mailboxes, '\n')) {
-    const auto value = [&](const std::string &tag) -> std::optional<std::string> {
-      const size_t begin = part.find("<" + tag + ">"), end = part.find("</" + tag + ">");
-      if (begin == part.npos || end == part.npos) return std::nullopt;
-      return part.substr(begin + tag.size() + 2, end - begin - tag.size() - 2);
-    };
-    if (const auto called = value("NickName")) name = *called;
-    const std::string login = value("UserName").value_or("");
-    const std::string address = login.find('@') == login.npos && IsEmail(name) ? name : login;
-    if (!address.empty() && (address.find('@') == address.npos || EqualNoCase(address, contact))) return true;
-  }
-  return false;
-}
-
-/// Where people write who want no more, when the program doesn't read that mailbox; else empty.
-static std::string UnheardContact(const TSession &session) {
-  std::string contact = UnsubscribeContact(session.Campaign, false);
-  return ReadsMailboxOf(contact, session) ? "" : contact;
-}
-
 /// Those that its present readers may get.
 static std::vector<std::string> TextsForSomeIn(const TCampaign &campaign) {
   std::vector<std::string> names;
@@ -347,7 +331,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
       isUntracked_(!html || !session.Campaign.Content.TrackingActive),
       mayBeUntracked_(!isUntracked_ && !LinksWarning(session.Account).empty() && !IsRightLinksAddress(session)),
-      unheard_(UnheardContact(session)),
+      unheard_(UnheardToTell(session)),
       falseWaysOut_(html && hasWayOut_ ? FirstOf(WhatUnsubscribesNobody(session.Campaign.Content), 3) : ""),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),

@@ -28,6 +28,7 @@
 #include "sending/ServiceRules.h"
 #include "sending/SessionHistory.h"
 #include "sending/Unaddressed.h"
+#include "sending/UnheardPeople.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/AskUnlessNoMore.h"
 #include "session/Senders.h"
@@ -300,6 +301,7 @@ bool TSendChecks::Check() {
     return false;
   }
   if (!MayLeaveFields() || (!IsTest() && (!MayLeaveReaders() || !MayLeaveSampleLinks()))) return false;
+  if (!IsTest() && !MayLeaveMailsUnread()) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
@@ -552,6 +554,23 @@ bool TSendChecks::MayLeaveSampleLinks() {
   if (all.empty() || MaySend("qsSendSampleLinks", all)) return true;
   dialogs_->ShowPlace(links.empty() ? SendPlace::TextsForSome : SendPlace::Html);
   dialogs_->ShowField(links.empty() ? ofTexts.begin()->second : "a[href=\"" + links[0] + "\"]");
+  return false;
+}
+
+/// Else whoever has unsubscribed by mail would get this one, too.
+bool TSendChecks::MayLeaveMailsUnread() {
+  const std::vector<std::string> mailboxes = UnreadMailboxes(session_);
+  if (mailboxes.empty()) return true;
+  std::vector<std::string> asked{session_.Campaign.Folder, "qsSendMailsUnread"};
+  asked.insert(asked.end(), mailboxes.begin(), mailboxes.end());
+  if (agreed_.contains(asked)) return true;
+  const TActQuestion question{.text = LocFormat("qsSendMailsUnread", NamesInLine(mailboxes)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsSendMailsRead"},
+                              .leave = "qsSendEnterMailbox",
+                              .enterLeaves = true};
+  if (AskAct(session_.Ask, question)) return agreed_.insert(std::move(asked)).second;
+  dialogs_->ShowPlace(SendPlace::Bounces);
   return false;
 }
 

@@ -68,6 +68,7 @@ private:
   bool MayLeaveFields();
   bool MayLeaveReaders();
   bool MayLeaveSampleLinks();
+  bool MayLeaveMailsUnread();
   bool MaySend(const char *doubt, const std::vector<std::string> &names);
   bool CheckTestAddresses();
   /// False when nobody is left.

@@ -17,6 +17,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
+#include "sending/UnheardPeople.h"
 #include "sending/UsedServers.h"
 #include "session/CampaignFolders.h"
 #include "session/Senders.h"
@@ -328,6 +329,7 @@ void TSendSession::Begin() {
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
   if (!order_.IsTest()) {
     TSenders(session_).Note(campaign);
+    NoteUnsubscribeMails(session_);
     NoteOtherText(campaign);
     NoteWords(session_);
     campaign.ChangePreferences([&](TCampaignPreferences &settings) {

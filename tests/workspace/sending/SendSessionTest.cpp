@@ -35,6 +35,7 @@
 #include "sending/DeadLinks.h"
 #include "sending/PlannedSend.h"
 #include "sending/SentFlags.h"
+#include "sending/UnheardPeople.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/Senders.h"
 #include "shared/Archive.h"
@@ -366,6 +367,36 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   EXPECT_EQ(Send(), "");
   campaign().Content.SetText("New words");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+}
+
+/// They have written to the sender, and nobody has told the program.
+TEST_F(SendSession, WhoMayHaveUnsubscribedByMailIsAskedAboutBeforeTheNextCampaign) {
+  struct : TSendDialogs {
+    void ShowPlace(SendPlace place) override { Shown = place; }
+    SendPlace Shown = SendPlace::None;
+  } pages;
+  workspace->Sending.Dialogs = &pages;
+  MakeList(2);
+  const auto write = [&](const std::string &words) {
+    campaign().Content.SetBoth(
+        "<p>" + words + "</p><a href=\"" + MailToUnsubscribe("shop@example.org") + "\">Unsubscribe</a>", words);
+  };
+  write("In May we have candles");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("June");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  write("Lamps of June are on their way to our shop, with everything that belongs to them");
+  ask.Asked.clear();
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("shop@example.org")));
+  EXPECT_EQ(pages.Shown, SendPlace::Bounces);
+  EXPECT_EQ(UnheardContact(*workspace), "shop@example.org");
+  ask.Answer(Modal::Yes); // he has read them himself
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  WriteFile(workspace->Folders.ApplicationData() + MailboxesFile, "\n<UserName>shop@example.org</UserName>\n");
+  EXPECT_THAT(UnreadMailboxes(*workspace), IsEmpty());
 }
 
 /// The person looks at the checklist, and tries again.
@@ -1462,6 +1493,7 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
       << "else whoever answers \"unsubscribe\" is doubted";
   ask.Answer(Modal::Yes); // we have made it
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  ask.Answer(Modal::Yes); // nobody has unsubscribed by mail since
   EXPECT_THAT(ask.Asked.back(), isAsked());
 }
 
