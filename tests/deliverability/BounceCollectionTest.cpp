@@ -181,7 +181,7 @@ TEST_F(BounceCollection, TellsWhatToDoAboutAnAccountThatDoesntOpen) {
   for (const auto &[setup, advice] :
        {std::pair(wrong, "refused the user name or the password (Authentication failed). Please check both"),
         std::pair(strange, "There is no server \"pop.nowhere.invalid\""),
-        std::pair(closed, "does not respond on port 1. Usually the right port is")})
+        std::pair(closed, "does not respond on port 1. The usual ports are")})
     EXPECT_THAT(Run({.Accounts = {{setup, true}}}).Error, HasSubstr(advice));
 }
 

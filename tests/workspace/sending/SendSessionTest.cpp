@@ -2786,7 +2786,7 @@ TEST_F(SendSession, WhileNoServerAnswersItIsLookedFor) {
   std::set<std::string> told;
   QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged,
                    [&] { told.insert(workspace->Sending.View().Mail.Action); });
-  EXPECT_THAT(Send(), HasSubstr("Usually the right port is 465 or 587"));
+  EXPECT_THAT(Send(), HasSubstr("The usual ports are 465 and 587"));
   EXPECT_THAT(told, Contains(LocFormat("qsSmtpConnects", "localhost")));
   EXPECT_THAT(windows.Places, ElementsAre(SendPlace::SendProperties));
 }
