@@ -78,6 +78,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
       links_(new TLinkResultsGrid), statistics_(new TStatisticsView(workspace)),
       map_(new TFormMapFrance(workspace, view_->Grid(), results_)) {
   MakeMenu();
+  aboutOpenings_ = new QWidget;
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
   const auto splitter = new QSplitter(Qt::Vertical);
@@ -87,7 +88,8 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   splitter->setSizes({600, 170});
   splitter->setChildrenCollapsible(false);
   const auto content = new QWidget;
-  FillColumn(*content, {MakeToolBar(), hint, splitter});
+  FillColumn(*aboutOpenings_, {hint});
+  FillColumn(*content, {MakeToolBar(), aboutOpenings_, splitter});
   AddTab(content, "tsResults");
   AddTab(map_, "tsFranceRes");
   AddTab(statistics_, "tsStatistiques");
@@ -291,6 +293,7 @@ void TResultsPage::Entered() {
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (ActiveTab() == "tsFranceRes") return map_->Entered();
   if (isOutdated_) ReadResults();
+  aboutOpenings_->setVisible(WhyNoneWillCome(Workspace()).empty()); // else there are none
   if (!Workspace().Flags.GetAppFlag(AppFlag::Sending)) Workspace().Blacklists.ShowFates();
   LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });

@@ -60,6 +60,7 @@ private:
   THitBar *hits_; // of one person
   TFormDock *dock_;
   TLinkResultsGrid *links_;
+  QWidget *aboutOpenings_;            // a tip
   QToolButton *download_, *distinct_; // the list of links counts hits, or people
   QToolButton *mapButton_;
   TStatisticsView *statistics_;

@@ -95,6 +95,15 @@ TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   EXPECT_FALSE(workspace.Campaign.IsDirty());
 }
 
+TEST_F(ResultsPage, OpeningsAreExplainedWhereThereAreAny) {
+  const auto &tip = *page->findChild<QWidget *>("hzResults");
+  for (const bool isTracked : {true, false}) {
+    workspace.Campaign.Content.Change([&](TMessageRecords &message) { message.TrackingActive = isTracked; });
+    page->Entered();
+    EXPECT_EQ(tip.isVisibleTo(page.get()), isTracked);
+  }
+}
+
 TEST_F(ResultsPage, WhatWasDeletedComesBackAfterADownloadWithItsResults) {
   Click(*page, "BtnFirstDates");
   TRecipients &recipients = workspace.Recipients;
