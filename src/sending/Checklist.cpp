@@ -4,7 +4,6 @@
 #include "base/Paths.h"
 #include "campaign/QualityCache.h"
 #include "data/RowsWhere.h"
-#include "deliverability/lists/ListFiles.h"
 #include "message/HeaderFolding.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
