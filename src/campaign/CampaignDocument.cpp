@@ -649,9 +649,14 @@ void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
     DelTree(folder + part);
 }
 
-std::string TCampaignDocument::Words() const {
-  return SketchOfWords(Content.HeaderInfos.Subject + "\n" + EditorHtml2Text(Content.GetSource(), true) + "\n" +
-                       Content.GetText());
+static std::string TextOfWords(const TMessageContent &content) {
+  return content.HeaderInfos.Subject + "\n" + EditorHtml2Text(content.GetSource(), true) + "\n" + content.GetText();
+}
+
+std::string TCampaignDocument::Words() const { return SketchOfWords(TextOfWords(Content)); }
+
+bool TCampaignDocument::IsNextIssueOf(std::string_view words) const {
+  return IsNextIssue(words, Words(), SketchOfNumbers(TextOfWords(Content)));
 }
 
 std::string TCampaignDocument::Sentences() const {

@@ -97,6 +97,8 @@ public:
   std::string Words() const;
   /// The same of its sentences and attachments (WordSketch.h).
   std::string Sentences() const;
+  /// Of a message that was sent days ago, and said these.
+  bool IsNextIssueOf(std::string_view words) const;
   /// It says something else than the latest send did, which isn't only a correction.
   bool HasNewText() const;
   /// By their digests, the messages that the original of this copy, and those before it, had sent last: as long as somebody has

@@ -184,10 +184,12 @@ std::set<std::vector<std::string>> MessagesSentIn(const std::string &folder) {
   return messages;
 }
 
-std::string LastMessageSentIn(const std::string &folder, int64_t since) {
+std::string LastMessageSentIn(const std::string &folder, int64_t since, const std::vector<std::string> &among) {
   std::pair<std::string, std::string> last; // their ids begin with the time
   for (const std::string &path : FilesOf(folder))
-    if (const std::vector<std::string> head = HeadOf(path); head.size() > 4) last = std::max(last, {head[0], head[4]});
+    if (const std::vector<std::string> head = HeadOf(path);
+        head.size() > 4 && (among.empty() || IsOfMessage(head, among)))
+      last = std::max(last, {head[0], head[4]});
   return std::strtoll(last.first.c_str(), nullptr, 16) < since ? "" : last.second; // up to the "-"
 }
 
@@ -720,6 +722,16 @@ bool TRecord::HasSendEnded() const {
   return std::ranges::none_of(*files_, [this](const auto &file) {
     return file.second.LastAt && !Covers(ended_, file.first, *file.second.LastAt);
   });
+}
+
+bool TRecord::IsRestSent(int64_t since) const {
+  bool isSent = false;
+  for (const auto &[id, file] : *files_) {
+    if (!file.IsOfSend() || file.IsOfList()) continue;
+    if (!Covers(ended_, id, file.LastAt.value_or(file.AnnouncedAt))) return false;
+    isSent |= file.BegunAt() >= since && file.Reached > 0 && !file.IsOfThisComputer();
+  }
+  return isSent;
 }
 
 std::optional<int32_t> TRecord::LetterSince(const TKeyCounts &people, std::string_view key) {

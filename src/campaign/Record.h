@@ -79,8 +79,8 @@ std::set<std::string> ComputersOf(const std::string &folder);
 std::string MessageInWordings(const std::string &message, const std::vector<std::string> &others);
 /// The messages that were sent: of each the digests of its wordings.
 std::set<std::vector<std::string>> MessagesSentIn(const std::string &folder);
-/// The latest of them; empty without one. `since`: seconds since 1970.
-std::string LastMessageSentIn(const std::string &folder, int64_t since = 0);
+/// The latest of them; empty without one. `since`: seconds since 1970; `among`: only wordings of the message with these digests.
+std::string LastMessageSentIn(const std::string &folder, int64_t since = 0, const std::vector<std::string> &among = {});
 /// When a program last began to add to it, by its own clock: seconds since 1970. Throws EFileError.
 int64_t LastBegun(const TRecordPlaces &places);
 /// Of all campaigns in these folders that this message was sent with, by one of its digests: the folders of their records.
@@ -188,6 +188,9 @@ public:
   TFromUnknown WhoGetsItFromUnknown() const;
   /// The latest send came to the end of its list, or there was none here: whoever isn't reached was refused, or has come since.
   bool HasSendEnded() const;
+  /// Another computer has sent since then, to the end of the list, and no send was cut off later, not even before its first
+  /// message. `since`: seconds since 1970.
+  bool IsRestSent(int64_t since) const;
   /// For who asks on another thread.
   std::shared_ptr<const TKeyCounts> CopyPeople() const { return std::make_shared<TKeyCounts>(people_); }
   /// Before the first look: what a person knew who has let that campaign repeat the letter doesn't count. Throws EFileError.

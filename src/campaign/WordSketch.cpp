@@ -38,21 +38,23 @@ uint64_t DigestOf(std::string_view text, uint64_t seed) {
   return seed;
 }
 
-} // namespace
-
-std::string SketchOfWords(std::string_view text) {
+std::string SketchOf(std::string_view text, bool onlyNumbers) {
   constexpr uint32_t none = 2166136261u; // FNV-1a
   std::set<uint32_t> hashes;
   for (const std::string &part : ParseTokens(LowerText(text), " \t\r\n<>")) {
     if (part.find("://") != part.npos || part.find("mailto:") != part.npos) continue;
     uint32_t hash = none;
+    bool isNumber = false;
     const auto end = [&] {
-      if (hash != none) hashes.insert(hash);
+      if (hash != none && (isNumber || !onlyNumbers)) hashes.insert(hash);
       hash = none;
+      isNumber = false;
     };
     for (const char *at = part.data(), *const last = at + part.size(); at < last;)
-      if (const char32_t c = NextCharacter(at, last); IsPartOfWord(c)) hash = (hash ^ c) * 16777619u;
-      else end();
+      if (const char32_t c = NextCharacter(at, last); IsPartOfWord(c)) {
+        hash = (hash ^ c) * 16777619u;
+        isNumber |= c >= '0' && c <= '9';
+      } else end();
     end();
   }
   std::string sketch; // the smallest are as good as any drawn by chance, and the same in both messages
@@ -60,6 +62,21 @@ std::string SketchOfWords(std::string_view text) {
     fmt::format_to(std::back_inserter(sketch), "{:08x}", *hash);
   return sketch;
 }
+
+/// Of the words of a sketch, those that the other one lacks.
+std::vector<std::string_view> WordsAdded(std::string_view sketch, std::string_view former) {
+  const std::vector<std::string_view> known = HashesOf(former);
+  std::vector<std::string_view> added;
+  std::ranges::set_difference(HashesOf(sketch), known, std::back_inserter(added));
+  if (known.size() == MostHashes) // what is behind may be missing there
+    std::erase_if(added, [&](std::string_view hash) { return hash > known.back(); });
+  return added;
+}
+
+} // namespace
+
+std::string SketchOfWords(std::string_view text) { return SketchOf(text, false); }
+std::string SketchOfNumbers(std::string_view text) { return SketchOf(text, true); }
 
 bool SayNearlySame(std::string_view sketch, std::string_view other) {
   const std::vector<std::string_view> ours = HashesOf(sketch), theirs = HashesOf(other);
@@ -129,14 +146,18 @@ bool HaveSameSentences(std::string_view sentences, std::string_view others) {
 
 std::string NewWords(std::string_view sketch, std::string_view former) {
   constexpr int mostCorrected = 5; // words
-  const std::vector<std::string_view> known = HashesOf(former);
-  std::vector<std::string_view> added;
-  std::ranges::set_difference(HashesOf(sketch), known, std::back_inserter(added));
-  if (known.size() == MostHashes) std::erase_if(added, [&](std::string_view hash) { return hash > known.back(); });
+  const std::vector<std::string_view> added = WordsAdded(sketch, former);
   if (std::ssize(added) <= mostCorrected) return std::string(sketch);
   std::string words;
   for (const std::string_view hash : added) words += hash;
   return words;
+}
+
+bool IsNextIssue(std::string_view sketch, std::string_view later, std::string_view numbers) {
+  constexpr size_t mostMistyped = 3;                    // words
+  const size_t gone = WordsAdded(sketch, later).size(); // none where only a foot was added
+  return gone > 0 &&
+         (std::min(WordsAdded(later, sketch).size(), gone) > mostMistyped || !WordsAdded(numbers, sketch).empty());
 }
 
 std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family) {

@@ -22,6 +22,10 @@ std::string SketchOfSentences(std::string_view text);
 /// By those: without the sentences that both have, such as the frame of their template, nearly all words are the same. Two colleagues
 /// have written one invitation, say, and not two offers.
 bool HaveSameSentences(std::string_view sentences, std::string_view others);
+/// Of those with digits alone: dates, times, prices.
+std::string SketchOfNumbers(std::string_view text);
+/// Days later nobody corrects a date or many words: it is the next message of its kind. `numbers`: those of the later one.
+bool IsNextIssue(std::string_view sketch, std::string_view later, std::string_view numbers);
 /// For who sees no other sketch: numbers in decimal digits. Two messages that say nearly the same have one of them in common, but
 /// for a few in a hundred; only within a `family`.
 std::vector<std::string> TracesOfWords(std::string_view sketch, std::string_view family);

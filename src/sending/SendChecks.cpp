@@ -387,6 +387,7 @@ static bool HasReaderOf(const TDataList &list, const std::string &folder) {
 /// is there to be asked.
 bool TSendChecks::MayRepeatWords() {
   TCampaign &campaign = session_.Campaign;
+  ForgetEarlierIssues(session_);
   const TSameWords same = FindSameWords(session_);
   std::vector<std::string> names, sent = campaign.SentByOriginals();
   RunLong(false, [&, list = campaign.Recipients](TProgress *) {

@@ -304,6 +304,7 @@ static void NoteWords(const TSession &session) try {
   WriteFile(places.Shared + SentSentencesFile, campaign.Sentences());
   WriteFile(places.Shared + SentWordsFile,
             campaign.Words() + " " + MessageInWordings(DigestOfMessage(session), campaign.SentByOriginals()));
+  WriteFile(places.Shared + SentWordsFile + "-" + DigestOfMessage(session), campaign.Words()); // others may follow
 } catch (const EFileError &) { // the send itself waits for the disk
 }
 

@@ -119,6 +119,43 @@ static std::unordered_set<std::string> PeopleOfRecords(const TSession &session, 
   return people;
 }
 
+/// Weeks of invitations are written by copying the last one.
+static bool IsOfEarlierIssue(const TSession &session, const std::string &record,
+                             const std::vector<std::string> &message) {
+  constexpr int64_t days = 5; // fewer than between two weekly newsletters
+  const TCampaign &campaign = session.Campaign;
+  if (record == campaign.RecordPlaces().Shared) return false;
+  const std::string last = LastMessageSentIn(record, 0, message);
+  const bool isDigest =
+      !last.empty() && last.find_first_not_of("0123456789") == last.npos; // anybody may have written it
+  if (!isDigest || !LastMessageSentIn(record, std::time(nullptr) - days * 24 * 3600, message).empty()) return false;
+  const std::string words = ReadFileIfExists(record + SentWordsFile + "-" + last).value_or("");
+  return !words.empty() && campaign.IsNextIssueOf(words);
+}
+
+static std::vector<std::string> RecordsOfIssue(const TSession &session, const std::vector<std::string> &message) {
+  std::vector<std::string> records = RecordsWithMessage(session.CampaignPlaces(), message);
+  std::erase_if(records, [&](const std::string &record) { return IsOfEarlierIssue(session, record, message); });
+  return records;
+}
+
+void ForgetEarlierIssues(TSession &session) {
+  TCampaign &campaign = session.Campaign;
+  std::vector<std::string> sent = campaign.SentByOriginals();
+  if (sent.empty() || campaign.Reached.Count() > 0) return; // it goes on with what was agreed
+  const std::vector<std::string> wordings = WordingsOf(session.CampaignPlaces(), sent);
+  std::set<std::string> earlier, present;
+  for (const std::string &record : RecordsWithMessage(session.CampaignPlaces(), sent)) {
+    if (record == campaign.RecordPlaces().Shared) continue;
+    std::set<std::string> &said = IsOfEarlierIssue(session, record, wordings) ? earlier : present;
+    for (const std::vector<std::string> &message : MessagesSentIn(record)) said.insert(message.begin(), message.end());
+  }
+  const auto isEarlier = [&](const std::string &message) {
+    return earlier.contains(message) && !present.contains(message);
+  };
+  if (std::erase_if(sent, isEarlier) > 0) campaign.NoteOriginals(sent);
+}
+
 std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message) {
   const TCampaign &campaign = session.Campaign;
   const std::string last = campaign.Reached.Count() > 0 ? LastMessageSentIn(campaign.RecordPlaces().Shared) : "";
@@ -128,7 +165,7 @@ std::vector<std::string> InAllWordings(const TSession &session, std::vector<std:
 
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session) {
   const std::vector<std::string> digests = DigestsOfMessage(session), message = InAllWordings(session, digests);
-  const std::vector<std::string> records = RecordsWithMessage(session.CampaignPlaces(), message);
+  const std::vector<std::string> records = RecordsOfIssue(session, message);
   std::unordered_set<std::string> people;
   if (!records.empty())
     ReadRecords(session, records, [&] {
@@ -146,7 +183,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
                                             bool areMarked, std::string *known) {
   const TCampaign &campaign = session.Campaign;
   const std::vector<std::string> message = InAllWordings(session, digests);
-  const std::vector<std::string> records = RecordsWithMessage(session.CampaignPlaces(), message);
+  const std::vector<std::string> records = // whoever was left to others stays so
+      areMarked ? RecordsWithMessage(session.CampaignPlaces(), message) : RecordsOfIssue(session, message);
   if (!campaign.Record || records.empty()) return {};
   std::vector<std::string> keys;
   ReadRecords(session, records, [&] {
@@ -229,7 +267,7 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session, const
 std::vector<std::string> CampaignsWithMessage(const TSession &session, const std::vector<std::string> &people) {
   const std::vector<std::string> places = session.CampaignPlaces();
   const std::vector<std::string> message = InAllWordings(session, DigestsOfMessage(session));
-  std::vector<std::string> records = RecordsWithMessage(places, message);
+  std::vector<std::string> records = RecordsOfIssue(session, message);
   ReadRecords(session, records, [&] {
     std::erase_if(records, [&](const std::string &folder) {
       TRecord record(TRecordPlaces{folder, ""});

@@ -26,6 +26,9 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session);
 /// The message with these digests, by those of all its wordings: somebody may have corrected the original after its send, or the
 /// copy before its own. Throws EFileError.
 std::vector<std::string> InAllWordings(const TSession &session, std::vector<std::string> message);
+/// A copy that says something else than its originals did days ago, another date, say, is no version of them: to be called before
+/// it leaves. Throws EFileError.
+void ForgetEarlierIssues(TSession &session);
 /// Who has got this message from other campaigns, in whatever wording (WordingsOf), or will get it as planned: keys. Not whose
 /// mail came back from there.
 std::unordered_set<std::string> WhoHasItElsewhere(const TSession &session);

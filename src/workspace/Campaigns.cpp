@@ -34,6 +34,7 @@
 #include "routing/SessionPeople.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
+#include "sending/SameMessage.h"
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "sending/SessionHistory.h"
@@ -41,6 +42,7 @@
 #include "session/ChosenSettings.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
+#include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"
@@ -1214,6 +1216,20 @@ static bool AskAboutRest(TWorkspace &workspace, const TPlannedSend &begun) {
   return true;
 }
 
+/// A colleague has finished it meanwhile.
+static bool IsRestSent(const TWorkspace &workspace, const std::string &folder, TDateTime begun) try {
+  const TRecordPlaces places = RecordPlacesOf(folder, RecordIdOf(folder));
+  bool isSent = false;
+  ReadRecords(workspace, {places.Shared}, [&] {
+    TRecord record(places);
+    record.Read();
+    isSent = record.IsRestSent(LocalToUTC(begun).Milliseconds() / 1000);
+  });
+  return isSent;
+} catch (const ETovarelle &) { // nobody knows
+  return false;
+}
+
 void TCampaigns::RecallPlannedSends() {
   bool isBusy = false; // one at a time: it is asked about the others later
   for (const TPlannedSend &planned : PlannedSends(w_.Settings))
@@ -1243,6 +1259,10 @@ bool TCampaigns::Recall(const TPlannedSend &planned) {
   }
   if (planned.HasBegun) {
     if (folder.empty()) return false;
+    if (IsRestSent(w_, folder, planned.Time)) {
+      ForgetPlannedSend(w_.Settings, planned);
+      return false;
+    }
     if (folder != w_.Campaign.Folder) { // only an open one knows who waits
       const TActQuestion question{.text = LocFormat("qsSendStoppedElsewhere", LastFolder(folder)),
                                   .caption = Loc("qsDialogCaptionAttention"),

@@ -1,4 +1,5 @@
 #include "campaign/WordSketch.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
@@ -151,6 +152,18 @@ TEST(WordSketch, TheFrameOfATemplateLeavesNoTraces) {
     same += std::ranges::find_first_of(ours, theirs) != ours.end();
   }
   EXPECT_EQ(same, 0);
+}
+
+TEST(WordSketch, AnotherDateDaysLaterMakesTheNextIssue) {
+  const std::string text = "Dear members, on Sunday the 7th we play against Leeds at 15:00. Bring your freinds!";
+  const auto isNext = [&](const std::string &later) {
+    return IsNextIssue(SketchOfWords(text), SketchOfWords(later), SketchOfNumbers(later));
+  };
+  EXPECT_FALSE(isNext(text));
+  EXPECT_FALSE(isNext(Replace(text, "freinds", "friends")));
+  EXPECT_FALSE(isNext(text + foot)) << "nothing else was said";
+  EXPECT_TRUE(isNext(Replace(text, "7th", "14th")));
+  EXPECT_TRUE(isNext("Dear members, on the 7th at 15:00 there is cake for everybody in the bar of the club!"));
 }
 
 TEST(WordSketch, ReadsWhateverAFileHolds) {

@@ -290,7 +290,7 @@ void TProgressView::ShowHistory() {
   ShowWhetherEmpty();
 }
 
-/// Before the first send there is nothing but a sentence.
+/// Before the first send there is nothing but a sentence. The history of one whose program was killed never came.
 void TProgressView::ShowWhetherEmpty() {
   const bool isEmpty = workspace_.Campaign.History.Nodes.empty() && workspace_.Sending.Stage() == SendStage::Idle;
   for (QWidget *widget : std::initializer_list<QWidget *>{page_, gauge_, below_}) widget->setVisible(!isEmpty);
@@ -299,7 +299,8 @@ void TProgressView::ShowWhetherEmpty() {
   action_->setAlignment(isEmpty ? Qt::AlignCenter : Qt::AlignLeft | Qt::AlignVCenter);
   if (!isEmpty) return;
   const std::string others = workspace_.Campaign.IsOpen() ? TextOfOthersSend(workspace_.Campaign.RecordPlaces()) : "";
-  ShowAction(others.empty() ? Loc("qsSuiviNothingYet") : others);
+  const int reached = workspace_.Campaign.SentCount();
+  ShowAction(!others.empty() ? others : reached ? LocFormat("qsSuiviReached", reached) : Loc("qsSuiviNothingYet"));
 }
 
 /// Colleagues may have begun to send meanwhile.

@@ -781,6 +781,16 @@ TEST_F(SendPage, BeforeTheFirstSendASentenceSaysWhatComesThere) {
   }
 }
 
+/// A colleague's program was killed before it could save the history.
+TEST_F(SendPage, WhoWasReachedWithoutAHistoryIsCounted) {
+  MakeList(2);
+  campaign().Reached.Reach(campaign().Recipients, std::vector<std::string>{"a0@x.example"});
+  page->ShowTab("tsSuivi");
+  const auto *action = page->findChild<QLabel *>("PanelstAction");
+  EXPECT_TRUE(WaitUntil([&] { return action->text().startsWith("1 recipient has already got the message"); }))
+      << action->text().toStdString();
+}
+
 // Pages of the online service
 
 TEST_F(SendPage, TheServiceNamesHidesAndRetargetsButtons) {

@@ -1,6 +1,7 @@
 // Whole sends against a mail server of the test: what leaves, who gets it, and what the campaign knows afterwards.
 #include "sending/SendSession.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/DeletedPeople.h"
@@ -41,6 +42,7 @@
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
 #include "shared/Dates.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/MessageProofs.h"
 #include "shared/ServiceSecret.h"
@@ -59,6 +61,7 @@
 #include "workspace/Workspace.h"
 #include "workspace/sending/SendFixture.h"
 #include <QTimer>
+#include <algorithm>
 #include <chrono>
 #include <ctime>
 #include <filesystem>
@@ -112,6 +115,16 @@ struct TNobodyThere : TScriptedAsk {
     return {.closed = true};
   }
 };
+
+/// As if its sends had begun so much earlier.
+void Age(const std::string &record, int days) {
+  for (const std::string &file : GetFiles(AddEndSlash(record), "*")) {
+    const std::string time = FileNameOf(file).substr(0, 8);
+    char earlier[9];
+    std::snprintf(earlier, sizeof earlier, "%08llx", std::strtoull(time.c_str(), nullptr, 16) - days * 24 * 3600);
+    WriteFile(file, Replace(ReadFile(file), time, earlier));
+  }
+}
 
 /// As the command does.
 void IncludeEverybody(TWorkspace &workspace) {
@@ -635,14 +648,6 @@ TEST_F(SendSession, WhoHasNearlyTheSameTextFromACampaignOfItsOwnIsAskedAbout) {
     Write(text + foot);
     ask.Asked.clear();
   };
-  const auto age = [&](const std::string &record) { // by two weeks
-    for (const std::string &file : GetFiles(record, "*")) {
-      const std::string time = FileNameOf(file).substr(0, 8);
-      char earlier[9];
-      std::snprintf(earlier, sizeof earlier, "%08llx", std::strtoull(time.c_str(), nullptr, 16) - 14 * 24 * 3600);
-      WriteFile(file, Replace(ReadFile(file), time, earlier));
-    }
-  };
   begin("First", "Garden chairs and parasols at half price: our summer sale begins on Monday the 6th of July.",
         "anna@gmail.com");
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
@@ -658,14 +663,88 @@ TEST_F(SendSession, WhoHasNearlyTheSameTextFromACampaignOfItsOwnIsAskedAbout) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Reached().size(), 4U);
 
-  age(first);
-  age(campaign().RecordPlaces().Shared);
+  Age(first, 14);
+  Age(campaign().RecordPlaces().Shared, 14);
   begin("Third", "Apples, pears and new wine are waiting in the old barn.");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(ask.Asked, IsEmpty());
   begin("Fourth", "Wool socks, candles and warm blankets have just come in.");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(ask.Asked, IsEmpty()) << "only the frame is the same";
+}
+
+/// Each is written over a copy of the last one. A colleague writes this week's into an empty campaign.
+TEST_F(SendSession, LastWeeksInvitationsAreNoVersionsOfThisWeeks) {
+  const auto write = [&](const std::string &what) {
+    campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Our next match"; });
+    Write("Dear members, this Sunday, " + what +
+          " on our own ground. Afterwards there is cake for everybody in the bar of the club. Bring your friends and "
+          "families, the entrance is free. Kind regards, the board of your club");
+  };
+  const auto copy = [&](const std::string &name) {
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ask.AnswerText(name);
+    ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(campaign().Folder));
+    ask.Asked.clear();
+  };
+  const auto aWeekPasses = [&] {
+    for (const TSubFolder &record : GetFolders(disk / "CampaignPath/.sent/"))
+      Age(disk / ("CampaignPath/.sent/" + record.name), 7);
+  };
+  MakeList(4);
+  write("the 7th of February, we play against Leeds at 15:00");
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  aWeekPasses();
+  copy("Week 2");
+  write("the 14th of February, we play against Hull at 16:30");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  aWeekPasses();
+  const std::string second = campaign().Folder;
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+
+  const TCampaignPreferences settings = campaign().Preferences;
+  const THeaderInfos header = campaign().Content.HeaderInfos;
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Colleague/"));
+  campaign().Content.Change([&](TMessageRecords &message) {
+    message.TrackingActive = false;
+    message.HeaderInfos = header;
+  });
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) { preferences.Smtp = settings.Smtp; });
+  MakeList(2);
+  write("the 21st of February, we play against York at 14:15");
+  ask.Asked.clear();
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(second));
+  copy("Week 3");
+  write("the 21st of February, we play York at 14:15");
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked,
+              ElementsAre(AllOf(HasSubstr("to the others only"), HasSubstr(Address(1)), HasSubstr("Colleague"),
+                                Not(HasSubstr(Address(2))), Not(HasSubstr("Week 2")))));
+  EXPECT_EQ(server.Reached().size(), 12U);
+
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const std::string third = campaign().Folder, copies = campaign().RecordPlaces().Own;
+  workspace.reset();
+  aWeekPasses();
+  Age(copies, 7);
+  Start();
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Colleague/"));
+  IncludeEverybody(*workspace);
+  Write("Wool socks, candles and warm blankets have just come in");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(third));
+  IncludeEverybody(*workspace);
+  write("the 28th of February, we play against Derby at 15:30");
+  ask.Asked.clear();
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "both campaigns are used again";
+  EXPECT_EQ(server.Reached().size(), 18U);
 }
 
 /// Whoever has it from elsewhere since then is asked about.
@@ -2859,6 +2938,36 @@ TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   workspace->Campaigns.RecallPlannedSends();
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
   EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
+TEST_F(SendSession, ASendThatHasStoppedIsAskedAboutUntilAColleagueHasFinishedIt) {
+  MakeList(3);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const TRecordPlaces places = campaign().RecordPlaces();
+  const std::vector<std::string> people{KeyOfAddress(Address(7), list())};
+  workspace.reset();
+  Start();
+  std::this_thread::sleep_for(std::chrono::seconds(1)); // the order of sends is known by the second
+  RememberPlannedSend(workspace->Settings, {Folder(), TDateTime::Now(), "1", true});
+  for (const bool hasFile : {false, true}) {
+    if (hasFile) TSendRecord(places, "-", "1").Announce(people); // it reached nobody
+    ask.Answer(Modal::Cancel);                                   // later
+    workspace->Campaigns.RecallPlannedSends();
+    EXPECT_THAT(PlannedSends(workspace->Settings), SizeIs(1)) << hasFile;
+  }
+  const std::vector<std::string> before = GetFiles(places.Shared, "*");
+  {
+    TSendRecord colleague(places, "-", "1");
+    colleague.Write(people, MessageFate::Arrived);
+    colleague.ReachEndOfList();
+  }
+  for (const std::string &file : GetFiles(places.Shared, "*"))
+    if (std::ranges::find(before, file) == before.end())
+      WriteFile(file, Replace(ReadFile(file), ThisComputer(), std::string(32, 'c')));
+  ask.Asked.clear();
+  workspace->Campaigns.RecallPlannedSends();
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty());
 }
 
 TEST_F(SendSession, ASendThatHasStoppedIsAskedAboutWhateverIsOpen) {
