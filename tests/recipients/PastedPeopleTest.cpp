@@ -17,6 +17,7 @@ protected:
   std::string Usable(const std::string &text, bool isFile = false) {
     Open("");
     ask.Asked.clear();
+    ask.LeavesTicks = true;
     isFile ? recipients.SrcSelectText(File("people.txt", text)) : recipients.ImportText(PeopleOfMail(text, true));
     std::string usable;
     for (const std::string &address : Values("Email"))

@@ -831,6 +831,7 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
 
 /// What a stranger has typed into a form may stand there, too.
 TEST_F(Checklist, NamesWhomANoteInAnotherRowLeavesOut) {
+  session.Person.LeavesTicks = true;
   const std::pair<const char *, int> cells[] = {
       {"petra@x.example - gone", 1},
       {"Jim, friend of bert@x.example", 1},
