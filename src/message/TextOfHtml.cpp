@@ -11,6 +11,7 @@
 #include <array>
 #include <initializer_list>
 #include <iterator>
+#include <map>
 #include <optional>
 #include <span>
 #include <utility>
@@ -205,8 +206,116 @@ std::vector<size_t> ListsOfManyLengths(const std::vector<THtmlToken> &tokens, st
   return lists;
 }
 
+/// What stands in a text for the columns without words before a cell, by where that begins.
+using TColumnMarks = std::map<size_t, std::string>;
+
+/// A table of data, such as a timetable: who reads a row finds the column by counting.
+class TColumns {
+public:
+  void BeginRow() { rows_.emplace_back(); }
+  void BeginCell(const THtmlToken &cell, std::string_view tag) {
+    if (rows_.empty()) BeginRow();
+    const auto span = [&](const char *name) { return size_t(std::clamp<int64_t>(NumberOf(name, tag, 1), 1, most_)); };
+    if (!HasRule(tag, {"display:none"})) rows_.back().push_back({cell.From, span("colspan"), span("rowspan")});
+  }
+  void AddText(std::string_view html) {
+    if (rows_.empty() || rows_.back().empty()) return;
+    rows_.back().back().Letters += TrimView(Replace(DecodeEntities(html), "\xC2\xA0", " ")).size();
+  }
+  void AddPicture() {
+    if (!rows_.empty() && !rows_.back().empty()) rows_.back().back().HasPicture = true;
+  }
+
+  void Mark(TColumnMarks &marks) const {
+    size_t width = 0;
+    EachRow([&](const TRow &row) { width = std::max(width, row.size()); });
+    std::vector<bool> hasWords(width); // others are gaps of the layout
+    EachRow([&](const TRow &row) {
+      for (size_t column = 0; column < row.size() && row.size() == width; ++column)
+        if (row[column].Part == TPart::Whole && row[column].Cell->Letters) hasWords[column] = true;
+    });
+    EachRow([&](const TRow &row) {
+      std::string before;
+      for (size_t column = 0; column < row.size(); ++column) {
+        const auto &[cell, part] = row[column];
+        if ((part == TPart::Whole || part == TPart::First) && !cell->IsEmpty()) {
+          if (!before.empty()) marks[cell->From] = std::exchange(before, "");
+        } else if (hasWords[column] && !cell->HasPicture) {
+          before += cell->IsEmpty() ? '-' : part == TPart::Below ? '"' : '.';
+        }
+      }
+    });
+  }
+
+private:
+  struct TCell {
+    size_t From, Columns, Rows, Letters = 0;
+    bool HasPicture = false;
+    bool IsEmpty() const { return !Letters && !HasPicture; }
+  };
+  enum class TPart { Whole, First, Beside, Below }; // of a cell that spans several columns or rows
+  struct TPlace {
+    const TCell *Cell;
+    TPart Part;
+  };
+  using TRow = std::vector<TPlace>;
+
+  /// Only those of few words: the columns of others are texts.
+  template <class TEach> void EachRow(const TEach &each) const {
+    constexpr size_t fewWords = 80;
+    std::vector<std::pair<const TCell *, size_t>> above; // with the rows that are left
+    TRow places;
+    for (const std::vector<TCell> &row : rows_) {
+      places.clear();
+      const auto passAbove = [&] {
+        while (places.size() < above.size() && above[places.size()].second) {
+          auto &[cell, left] = above[places.size()];
+          --left;
+          places.push_back({cell, TPart::Below});
+        }
+      };
+      for (const TCell &cell : row) {
+        passAbove();
+        for (size_t i = 0; i < cell.Columns && places.size() < most_; ++i) {
+          if (above.size() <= places.size()) above.resize(places.size() + 1);
+          above[places.size()] = {&cell, cell.Rows - 1};
+          places.push_back({&cell, i ? TPart::Beside : cell.Columns > 1 ? TPart::First : TPart::Whole});
+        }
+      }
+      passAbove();
+      for (size_t column = places.size(); column < above.size(); ++column)
+        above[column].second -= above[column].second > 0;
+      if (std::ranges::all_of(row, [](const TCell &cell) { return cell.Letters <= fewWords; })) each(places);
+    }
+  }
+
+  static constexpr size_t most_ = 100; // columns
+  std::vector<std::vector<TCell>> rows_;
+};
+
+TColumnMarks MarksOfColumns(const std::vector<THtmlToken> &tokens, std::string_view html) {
+  TColumnMarks marks;
+  std::optional<TColumns> table; // the innermost; those around it lay out the page
+  for (const THtmlToken &token : tokens) {
+    const std::string_view text = html.substr(token.From, token.To - token.From);
+    if (token.Name == "table") {
+      if (token.Kind == HtmlTokenKind::ClosingTag && table) table->Mark(marks);
+      table.reset();
+      const bool isLayout = IsOneOf(LowerText(ValueOf("role", text)), {"presentation", "none"});
+      if (token.Kind == HtmlTokenKind::OpeningTag && !isLayout) table.emplace();
+    }
+    if (!table) continue;
+    if (token.Kind == HtmlTokenKind::Text) table->AddText(text);
+    if (token.Kind != HtmlTokenKind::OpeningTag) continue;
+    if (token.Name == "tr") table->BeginRow();
+    if (token.Name == "img") table->AddPicture();
+    if (IsCell(token.Name)) table->BeginCell(token, text);
+  }
+  return marks;
+}
+
 /// Which version of the program made a text.
-enum class MadeBy { Present, Counted, Newest, Last, Later, Recent, Former, First };
+enum class MadeBy { Present, Parted, Counted, Newest, Last, Later, Recent, Former, First };
 
 class TTextWriter {
 public:
@@ -214,11 +323,12 @@ public:
       : html_(html), correct_(correctSeparator), isFirst_(version == MadeBy::First),
         isRecent_(version <= MadeBy::Recent), isLater_(version <= MadeBy::Later), isLast_(version <= MadeBy::Last),
         isTight_(version <= MadeBy::Newest), isCounted_(version <= MadeBy::Counted),
-        isByLooks_(version == MadeBy::Present) {}
+        isByLooks_(version <= MadeBy::Parted), isPlaced_(version == MadeBy::Present) {}
 
   std::string Write() {
     const std::vector<THtmlToken> tokens = HtmlTokens(html_);
     if (isCounted_) withoutNumbers_ = ListsOfManyLengths(tokens, html_);
+    if (isPlaced_) marks_ = MarksOfColumns(tokens, html_);
     for (const THtmlToken &token : tokens) {
       const std::string_view text = html_.substr(token.From, token.To - token.From);
       if (token.Name == "img") hasWordsBehind_ = HasWordsBehind(std::span(tokens).subspan(size_t(&token - &tokens[0])));
@@ -240,6 +350,7 @@ private:
     bool isBarrier;
     std::string picture = {}; // what a link without a text shows
     bool isHidden = false, isRaised = false;
+    size_t marks = 0;    // the length of those before a cell
     int cells = 0;       // of a row, so far
     size_t lastCell = 0; // where the text of the last one begins
     bool isLine = false, hasPicture = false;
@@ -347,6 +458,17 @@ private:
     if (const auto end = row.cells ? EndOfLine(row, row.lastCell) : std::nullopt; end && *end < out_.size())
       out_.replace(*end, std::string::npos, *end > row.from ? BetweenCells() : "");
   }
+  /// Who reads "9:00  -  Art" doesn't take it for the first column's.
+  size_t MarkColumns(std::string_view tag) {
+    const auto marks = marks_.find(static_cast<size_t>(tag.data() - html_.data()));
+    if (marks == marks_.end()) return 0;
+    const size_t from = out_.size();
+    for (const char mark : marks->second) {
+      AddText(mark == '.' ? "..." : std::string_view(&mark, 1));
+      EndLineOfCell();
+    }
+    return out_.size() - from;
+  }
   /// Columns that hold texts follow each other: only a value or a few words stay beside the next cell.
   void EndCell(const TOpen &row, const TOpen &cell) {
     const bool isBeside = row.cells && cell.from && cell.from <= out_.size() && out_[cell.from - 1] == ' ';
@@ -357,7 +479,7 @@ private:
     const bool isLong = isForSome || (end != std::string::npos && end > cell.from + few);
     const bool areTexts = isLong && (cell.from > row.lastCell + few || (isForSome && row.hasPicture));
     if (!areTexts && out_.find_first_not_of("\r\n ", end) == std::string::npos) return;
-    size_t from = cell.from;
+    size_t from = cell.from - cell.marks;
     while (from > row.from && out_[from - 1] == ' ') --from;
     out_.replace(from, cell.from - from, from > row.from && out_[from - 1] != '\n' ? "\r\n\r\n" : "");
   }
@@ -418,6 +540,7 @@ private:
     if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
     if (name == "tr") BeginRow();
     const bool isHidden = IsHidden(name) || IsUnseen(name, tag);
+    const size_t marks = IsCell(name) && !hidden_ && !isHidden ? MarkColumns(tag) : 0;
     if (name == "li" && !hidden_ && !isFirst_ && !(isHidden && isCounted_)) BeginPoint(tag);
     if (IsList(name))
       lists_.push_back({name == "ol" && !HasManyLengths(tag) ? std::optional(NumberOf("start", tag, 1)) : std::nullopt,
@@ -426,6 +549,7 @@ private:
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size(), EndableBit(name), IsBarrier(name)});
     open_.back().isHidden = isHidden;
+    open_.back().marks = marks;
     open_.back().isLine = isLine;
     open_.back().isRaised = isLast_ && IsRaised(name, tag);
     raised_ += open_.back().isRaised;
@@ -549,7 +673,7 @@ private:
   }
 
   const std::string_view html_;
-  const bool correct_, isFirst_, isRecent_, isLater_, isLast_, isTight_, isCounted_, isByLooks_;
+  const bool correct_, isFirst_, isRecent_, isLater_, isLast_, isTight_, isCounted_, isByLooks_, isPlaced_;
   bool isStyle_ = false, hasWordsBehind_ = false; // the picture
   TUnseenByStyles styles_;
   std::string out_;
@@ -571,6 +695,7 @@ private:
   };
   std::vector<TList> lists_;           // around
   std::vector<size_t> withoutNumbers_; // where these lists begin
+  TColumnMarks marks_;
 };
 
 } // namespace
@@ -590,7 +715,7 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
 
-std::array<std::string, 8> TextsOfHtml(std::string_view html) {
+std::array<std::string, 9> TextsOfHtml(std::string_view html) {
   return {EditorHtml2Text(html, true),
           TTextWriter(html, true, MadeBy::First).Write(),
           TTextWriter(html, true, MadeBy::Former).Write(),
@@ -598,7 +723,8 @@ std::array<std::string, 8> TextsOfHtml(std::string_view html) {
           TTextWriter(html, true, MadeBy::Later).Write(),
           TTextWriter(html, true, MadeBy::Last).Write(),
           TTextWriter(html, true, MadeBy::Newest).Write(),
-          TTextWriter(html, true, MadeBy::Counted).Write()};
+          TTextWriter(html, true, MadeBy::Counted).Write(),
+          TTextWriter(html, true, MadeBy::Parted).Write()};
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }

@@ -186,6 +186,26 @@ TEST(TextOfHtml, LinesAndColumnsAreThoseOfThePage) {
             "a\r\nb\r\n\r\n");
 }
 
+TEST(TextOfHtml, WordsOfATableStayInTheirColumn) {
+  const std::string days = "<table><tr><th></th><th>Mon</th><th>Tue</th><th>Wed</th></tr>",
+                    week = "-  Mon  Tue  Wed\r\n";
+  const std::pair<const char *, const char *> rows[] = {
+      {"<tr><td>9:00</td><td></td><td><p>&nbsp;</p></td><td>Art</td></tr>", "9:00  -  -  Art\r\n"},
+      {"<tr><td>9:00<td>&nbsp;<td>Art<td></tr>", "9:00  -  Art\r\n"},
+      {"<tr><td>9:00<td rowspan=2>PE<td>Art<td>Art<tr><td>10:00<td>Music</tr>",
+       "9:00  PE  Art  Art\r\n10:00  \"  Music\r\n"},
+      {"<tr><td>9:00<td colspan=2>Trip<td>Art</tr>", "9:00  Trip  ...  Art\r\n"},
+  };
+  for (const auto &[row, text] : rows) {
+    const std::string html = days + row + "</table>";
+    EXPECT_EQ(EditorHtml2Text(html, true), week + text) << html;
+    EXPECT_NE(TextsOfHtml(html)[8], week + text) << "as campaigns keep it";
+  }
+  const std::string cells = "<tr><td>a<td>&nbsp;<td>b<tr><td>&nbsp;<td>&nbsp;<td>c</table>";
+  EXPECT_EQ(EditorHtml2Text("<table role=presentation>" + cells, true), "a  b\r\nc\r\n");
+  EXPECT_EQ(EditorHtml2Text("<table>" + cells, true), "a  b\r\n-  c\r\n") << "a gap is no column";
+}
+
 TEST(TextOfHtml, ColumnsFollowEachOther) {
   const std::string cells = "<tr><td>{ref_left}</td><td><p>one</p><ul><li>two</ul></td><td>three</td></tr></table>";
   EXPECT_EQ(EditorHtml2Text("<table>" + cells, true), "{ref_left}\r\n\r\none\r\n\r\n- two\r\nthree\r\n");
