@@ -220,6 +220,29 @@ std::string WithoutLostSizes(std::string_view html) {
   });
 }
 
+/// Phones would cut wide pictures off. Within tables and flexible boxes the width of others hangs on theirs.
+std::string WithFluidPictures(std::string_view html) {
+  constexpr int64_t ofPhones = 320, flattest = 4; // a line may be one stretched dot
+  constexpr int64_t small = 10 << 10;             // bytes
+  if (PosFromNoCase("flex", html) != html.npos || PosFromNoCase("grid", html) != html.npos) return std::string(html);
+  int tables = 0;
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    if (item.Opens(HtmlTag::TABLE)) ++tables;
+    else if (item.Closes(HtmlTag::TABLE)) tables -= tables > 0;
+    if (tables > 0 || !item.Opens(HtmlTag::IMG)) return;
+    const std::string_view style = TrimRightChars(TrimView(item.StringbyName("style")), ";");
+    const std::string_view width = TrimView(item.StringbyName("width")), height = TrimView(item.StringbyName("height"));
+    const int64_t pixels = converttoint(width), high = converttoint(height);
+    const auto file = PathOfReference(item.StringbyName("src"));
+    const bool isSmall = width.empty() ? !file || FileSize(*file) <= small : width.ends_with('%') || pixels <= ofPhones;
+    if (isSmall || PosFromNoCase("width", style) != style.npos || PosFromNoCase("height", style) != style.npos ||
+        (!height.empty() && (width.empty() || pixels > flattest * high)))
+      return;
+    const std::string fluid = std::string(style) + (style.empty() ? "" : ";") + "max-width:100%;height:auto";
+    item.Find("style") ? item.ChangeParam("style", fluid) : item.AddParam("style", fluid);
+  });
+}
+
 /// A folder's address ends with "/", else the references of its page would be taken for those of the folder above.
 bool MayBeFolder(std::string_view url) {
   static constexpr std::string_view pages[] = {"js", "css", "htm", "html", "asp", "php", "cfm", "aspx"};
@@ -321,7 +344,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
     source = WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, "", ""));
   }
   content.SetSourceUrl(path ? "" : url); // what comes to lie beside a page on the disk later isn't the campaign's
-  content.SetSource(source);
+  content.SetSource(WithFluidPictures(source));
   std::vector<std::string> missing;
   for (const std::string &address : content.MissingObjects()) {
     if (IsExternal(address)) continue;

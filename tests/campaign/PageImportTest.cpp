@@ -153,6 +153,25 @@ TEST(PageImport, EachPictureOfAWordPageIsThereOnce) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << "a stranger's page";
 }
 
+TEST(PageImport, WidePicturesFitPhones) {
+  const std::string fluid = "max-width:100%;height:auto\"";
+  const std::pair<std::string, std::string> cases[] = {
+      {"<img src=\"http://a.fr/a.jpg\" width=\"900\" height=\"600\">", fluid},
+      {"<img src=\"http://a.fr/a.jpg\" width=\"900\" style=\"border:0;\">", "style=\"border:0;" + fluid},
+      {"<img src=\"http://a.fr/a.jpg\" width=\"600\" height=\"1\">", ""},
+      {"<img src=\"http://a.fr/a.jpg\" width=\"90\">", ""},
+      {"<img src=\"http://a.fr/a.jpg\">", ""},
+      {"<img src=\"http://a.fr/a.jpg\" style=\"width:50%\">", ""},
+      {"<table><tr><td><img src=\"http://a.fr/a.jpg\" width=\"400\"></td><td>a</td></tr></table>", ""},
+  };
+  TScriptedAsk ask;
+  for (const auto &[page, expected] : cases) {
+    TMessageContent content;
+    ASSERT_TRUE(ImportPage(content, "http://a.fr/", page, ask));
+    EXPECT_THAT(content.GetSource(), testing::HasSubstr(expected.empty() ? page : expected));
+  }
+}
+
 TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {
   SetLanguage("us");
   ASSERT_TRUE(LoadLanguage());
