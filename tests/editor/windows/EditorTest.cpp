@@ -510,6 +510,78 @@ TEST_F(TEditorTest, CopiedCellsFillTheChosenOnes) {
   }
 }
 
+TEST_F(TEditorTest, CopiedCellsNeverTakeThePlaceOfWordsThatNobodyChose) {
+  editor.SourceOptions.IndentSource = false;
+  const auto table = [](std::initializer_list<std::initializer_list<const char *>> rows) {
+    std::string html = "<table>";
+    for (const auto &row : rows) {
+      html += "<tr>";
+      for (const std::string cell : row) html += "<td>" + (cell.empty() ? "&nbsp;" : cell) + "</td>";
+      html += "</tr>";
+    }
+    return html + "</table>";
+  };
+  const std::string copied = table({{"1", "2"}, {"3", "4"}});
+  const std::string merged = "<table><tr><td colspan=2>1</td></tr><tr><td>3</td><td>4</td></tr></table>";
+  struct {
+    std::string Page;
+    int First, Last; // cells; the caret stands in one alone
+    std::string Copied, Expected;
+  } const cases[] = {
+      {table({{"a", "b"}, {"c", "d"}}), 0, 2, copied, table({{"1", "2", "b"}, {"3", "4", "d"}})},
+      {table({{"a", ""}, {"c", ""}}), 0, 2, copied, table({{"1", "2"}, {"3", "4"}})},
+      {table({{"a", "b"}, {"c", "d"}}), 0, 3, merged, table({{"1", ""}, {"3", "4"}})},
+      {table({{"a", "b"}, {"c", "d"}}), 1, 1, copied, table({{"a", "b"}, {"1", "2"}, {"3", "4"}, {"c", "d"}})},
+      {table({{"a", "b"}, {"c", ""}}), 3, 3, copied, table({{"a", "b", ""}, {"c", "1", "2"}, {"", "3", "4"}})},
+      {table({{"a", "b"}, {"c", "d"}}), 1, 1, "<table><tr><td>1</td></tr></table>", table({{"a", "b1"}, {"c", "d"}})},
+  };
+  for (const auto &[page, first, last, cells, expected] : cases) {
+    Show(page);
+    Eval(QString("(c => getSelection().setBaseAndExtent(c[%1].firstChild, 1, c[%2].firstChild, 1))"
+                 "(document.querySelectorAll('td'))")
+             .arg(first)
+             .arg(last));
+    editor.InsertFragment(cells, "", false);
+    EXPECT_EQ(Edited(), expected) << page;
+    editor.Undo();
+    EXPECT_EQ(Edited(), page);
+  }
+}
+
+TEST_F(TEditorTest, InATableDownAndUpStayInTheColumn) {
+  Show("<p>TOP</p><table><tr><td>a</td><td>b</td><td>c</td></tr><tr><td>d</td><td>e</td><td>f</td></tr></"
+       "table><p>END</p>");
+  const auto word = [&] { return Eval("getSelection().focusNode.textContent").toString().toStdString(); };
+  GoTo("b", Behind);
+  for (const char *expected : {"e", "END"}) {
+    Press(Qt::Key_Down);
+    EXPECT_EQ(word(), expected);
+  }
+  GoTo("e", Behind);
+  for (const char *expected : {"b", "TOP"}) {
+    Press(Qt::Key_Up);
+    EXPECT_EQ(word(), expected);
+  }
+}
+
+TEST_F(TEditorTest, TheMouseChoosesCellsFromANewTablesFirstOne) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  editor.InsertTable(2, 2, " width=\"300\" border=\"1\"", "");
+  const auto at = [&](int cell) {
+    const QVariantList place = Eval(QString("(({x, y, width, height}) => [x + width / 2, y + height / 2])"
+                                            "(document.querySelectorAll('td')[%1].getBoundingClientRect())")
+                                        .arg(cell))
+                                   .toList();
+    return QPoint(place[0].toInt(), place[1].toInt());
+  };
+  const QPoint from(at(0).x() - 70, at(0).y()), to = at(3); // the blank
+  QTest::mousePress(editor.focusProxy(), Qt::LeftButton, {}, from);
+  for (int i = 1; i <= 5; ++i) QTest::mouseMove(editor.focusProxy(), from + (to - from) * i / 5, 20);
+  QTest::mouseRelease(editor.focusProxy(), Qt::LeftButton, {}, to);
+  EXPECT_TRUE(WaitUntil([&] { return Eval("editor.selectedCells().length").toInt() == 4; }, 3000));
+}
+
 TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {
   Show("<table><tr><td style=\"color:red\"><table><tr><td bgcolor=\"#000080\"><a href=\"https://e.org/\" "
        "style=\"color:white\">Buy</a></td></tr></table></td></tr></table>");

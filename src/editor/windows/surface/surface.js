@@ -969,7 +969,7 @@
       const hasPaper = [...fragment.content.querySelectorAll('[style]')].some(e => e.style.backgroundColor === paper);
       const cells = document.createElement('template');
       cells.innerHTML = forPage(fragment.innerHTML);
-      if (editor.fillCells(cells.content)) return;
+      if (editor.fillCells(cells.content, isOwn)) return;
       if (fragment.content.querySelector('table')) chooseBox();
       editor.step(() => {
         if (isOwn) editor.bringRules?.(fragment.content, copied?.rules || []);

@@ -301,20 +301,39 @@
     deleteUnused(table);
   }
 
-  // Copied cells take the places of the chosen ones, below which rows are added for the others; one alone comes into each. They
-  // would come as a table into the first.
-  editor.fillCells = copied => {
+  // Copied cells take the places of the chosen ones and of empty ones beside these; for the others rows and columns are added.
+  // Where only the caret stands among words, they come as rows of their own. They would come as a table into the first cell.
+  editor.fillCells = (copied, isOwn) => {
     const source = copied.querySelector('table'), {all, rows, columns} = selectedArea(), table = around('table');
-    if (!source || all.length < 2 || copied.textContent.trim() !== source.textContent.trim() || isLayout(table)) return false;
-    const from = grid(source), width = Math.max(...from.map(row => row.length)), isOne = from.length === 1 && width === 1;
-    if (source.querySelector('table') || all.length !== rows * columns || width > columns) return false;
+    if (!source || !all.length || copied.textContent.trim() !== source.textContent.trim() || isLayout(table)) return false;
+    if (source.querySelector('table') || isForLayout(source)) return false;
+    const places = grid(source), width = Math.max(...places.map(row => row.length)), isOne = places.length === 1 && width === 1;
+    const chosen = document.getSelection(), words = all[0].textContent.trim(), isCaret = all.length === 1, fewLetters = 80;
+    if (!width || (isCaret && (words.length > fewLetters || table.querySelectorAll('td,th').length === 1))) return false; // a text
+    if (isCaret && isOne) return !isOwn && (editor.commands.InsertHTML(source.querySelector('td,th').innerHTML.trim()), true);
+
+    const isEmpty = cell => !cell.textContent.trim() && !cell.querySelector('img');
+    const isFree = cell => !cell || (cell.colSpan === 1 && cell.rowSpan === 1 && (isEmpty(cell) || (isCaret
+      ? cell === all[0] && !chosen.isCollapsed && String(chosen).trim() === words && !cell.querySelector('img') : all.includes(cell))));
+    const cells = grid(table), size = Math.max(...cells.map(row => row.length)), {r, c} = place(cells, all[0]);
+    const [down, across] = isOne ? [rows, columns] : [places.length, width];
+    const areFree = (down, across) => cells.slice(r, r + down).every(row => row.slice(c, c + across).every(isFree));
+    const isBelow = !areFree(isCaret ? down : rows, isCaret ? across : columns);
+    const isWithin = !isBelow && areFree(down, across), left = isBelow ? Math.max(0, Math.min(c, size - across)) : c;
+    const more = isBelow || isWithin ? left + across - size : across - columns;
+    if (more > 0 && holdsCells(table.rows)) return true;
     editor.step(() => {
-      const {r, c} = place(grid(table), all[0]), height = isOne ? rows : from.length;
-      for (let more = rows; more < height; ++more) insertRow(table, r + more - 1);
-      const filled = grid(table).slice(r, r + height).map(row => row.slice(c, c + (isOne ? columns : width)));
+      let top = r, end = isWithin ? cells.length : r + rows;
+      if (isBelow) {
+        while (cells[end]?.some((cell, x) => cell && cell === cells[end - 1][x])) ++end;
+        top = end;
+      }
+      for (; end < top + down; ++end) insertRow(table, end - 1);
+      for (let x = 0; x < more; ++x) insertColumn(table, (isBelow || isWithin ? size : c + columns) + x - 1);
+      const filled = grid(table).slice(top, top + down).map(row => row.slice(left, left + across));
       filled.forEach((row, y) => row.forEach((cell, x) => {
-        const other = isOne ? from[0][0] : from[y][x];
-        cell.innerHTML = other?.textContent.trim() || other?.querySelector('img') ? other.innerHTML : '&nbsp;';
+        const other = isOne ? places[0][0] : places[y][x], isAgain = !isOne && other && (other === places[y][x - 1] || other === places[y - 1]?.[x]);
+        cell.innerHTML = other && !isAgain && !isEmpty(other) ? other.innerHTML : '&nbsp;';
       }));
       goToEnd(filled.at(-1).at(-1));
     });
@@ -337,9 +356,37 @@
   // Of a field's row also beside its words: the next cell around may be another table's.
   editor.cell = () => around('.' + FieldClass)?.cells[0] || around('td,th');
   // Tables that lay out the page have no cells for people: what stands there is a text of its own.
-  const isLayout = table => /^(presentation|none)$/i.test(table.getAttribute('role') || '') || !!table.querySelector('table') ||
+  const isForLayout = table => /^(presentation|none)$/i.test(table.getAttribute('role') || '');
+  const isLayout = table => isForLayout(table) || !!table.querySelector('table') ||
     (table.querySelectorAll('td,th').length === 1 && !!table.parentElement.closest('table'));
   editor.isLayout = isLayout;
+  // What is typed takes the place of its words. The mouse chooses from there on: the engine would move them.
+  let chosenCell = null;
+  const chooseCell = cell => document.getSelection().selectAllChildren(chosenCell = cell);
+  document.addEventListener('mousedown', event => {
+    const selection = document.getSelection(), isChosen = chosenCell && selection.anchorNode === chosenCell && selection.focusNode === chosenCell;
+    if (isChosen && !event.button && !event.shiftKey) selection.collapseToStart();
+    chosenCell = null;
+  }, true);
+  // Down and Up go on in the same column, and from the last row out of the table. The engine goes to the cell beside.
+  document.addEventListener('keydown', event => {
+    const isDown = event.key === 'ArrowDown', selection = document.getSelection(), cell = editor.cell(), table = cell?.closest('table');
+    if ((!isDown && event.key !== 'ArrowUp') || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey || event.defaultPrevented) return;
+    if (!table || !selection.isCollapsed || isInField(cell) || isLayout(table)) return;
+    event.preventDefault();
+    const {focusNode: node, focusOffset: offset} = selection, go = () => selection.modify('move', isDown ? 'forward' : 'backward', 'line');
+    go();
+    if (cell.contains(selection.focusNode)) return;
+    const cells = grid(table), {r, c} = place(cells, cell), next = cells[isDown ? r + cell.rowSpan : r - 1]?.[c];
+    if (next?.contains(selection.focusNode)) return;
+    if (next) return next.textContent.trim() ? (selection.selectAllChildren(next), isDown ? selection.collapseToStart() : selection.collapseToEnd()) : chooseCell(next);
+    if (!table.contains(selection.focusNode)) return;
+    const all = [...table.querySelectorAll('td,th')];
+    selection.selectAllChildren(isDown ? all.at(-1) : all[0]);
+    isDown ? selection.collapseToEnd() : selection.collapseToStart();
+    go();
+    if (table.contains(selection.focusNode)) selection.setPosition(node, offset);
+  });
   // Tab goes on to the next cell, as everywhere; behind the last one the table grows by a row.
   document.addEventListener('keydown', event => {
     const cell = editor.cell();
@@ -350,7 +397,7 @@
       return event.shiftKey ? cells.slice(0, at).findLast(isOwn) : cells.slice(at + 1).find(isOwn);
     };
     if (!next() && !event.shiftKey) editor.commands.TableInsertRow();
-    if (next()) document.getSelection().selectAllChildren(next());
+    if (next()) chooseCell(next());
   });
   // Nobody writes in a field's row: one goes on below it.
   document.addEventListener('keydown', event => {
@@ -358,7 +405,7 @@
     if (!field) return;
     event.preventDefault();
     editor.commands.TableInsertRow();
-    document.getSelection().selectAllChildren(field.nextElementSibling?.cells[0] || field.cells[0]);
+    chooseCell(field.nextElementSibling?.cells[0] || field.cells[0]);
   });
 
   // Where the row or the cell with the caret goes, the engine would go on in a field's row.
@@ -404,7 +451,7 @@
       if (!first) return;
       for (const each of made.querySelectorAll('td')) Object.assign(each.style, font);
       editor.goOnBelow(made);
-      document.getSelection().selectAllChildren(first); // what is typed takes the place of the blank
+      chooseCell(first);
       first.scrollIntoView({block: 'nearest'});
     }),
   });
