@@ -534,6 +534,9 @@ TEST_F(TEditorTest, CopiedCellsNeverTakeThePlaceOfWordsThatNobodyChose) {
       {table({{"a", "b"}, {"c", "d"}}), 1, 1, copied, table({{"a", "b"}, {"1", "2"}, {"3", "4"}, {"c", "d"}})},
       {table({{"a", "b"}, {"c", ""}}), 3, 3, copied, table({{"a", "b", ""}, {"c", "1", "2"}, {"", "3", "4"}})},
       {table({{"a", "b"}, {"c", "d"}}), 1, 1, "<table><tr><td>1</td></tr></table>", table({{"a", "b1"}, {"c", "d"}})},
+      {"<table><tr><td colspan=\"2\">a</td></tr><tr><td>b</td><td>c</td></tr></table>", 0, 1, copied,
+       "<table><tr><td colspan=\"2\">a</td></tr><tr><td>b</td><td>c</td></tr><tr><td>1</td><td>2</td></tr><tr><td>3</"
+       "td><td>4</td></tr></table>"},
   };
   for (const auto &[page, first, last, cells, expected] : cases) {
     Show(page);
