@@ -551,6 +551,14 @@ TEST_F(TEditorTest, CopiedCellsNeverTakeThePlaceOfWordsThatNobodyChose) {
   }
 }
 
+TEST_F(TEditorTest, ACopiedRowForSomeComesWithItsTable) {
+  Show("<table><tr><td>a</td><td>b</td></tr></table>");
+  GoTo("a", Behind);
+  editor.InsertFragment(
+      "<table><tr><td>1</td><td>2</td></tr><tr class=\"field-4a7\"><td>{ref_members}</td></tr></table>", "", true);
+  EXPECT_THAT(Edited(), testing::HasSubstr("{ref_members}"));
+}
+
 TEST_F(TEditorTest, InATableDownAndUpStayInTheColumn) {
   Show("<p>TOP</p><table><tr><td>a</td><td>b</td><td>c</td></tr><tr><td>d</td><td>e</td><td>f</td></tr></"
        "table><p>END</p>");

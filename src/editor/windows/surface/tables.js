@@ -306,7 +306,7 @@
   editor.fillCells = (copied, isOwn) => {
     const source = copied.querySelector('table'), {all, rows, columns} = selectedArea(), table = around('table');
     if (!source || !all.length || copied.textContent.trim() !== source.textContent.trim() || isLayout(table)) return false;
-    if (source.querySelector('table') || isForLayout(source)) return false;
+    if (source.querySelector('table,.' + FieldClass) || isForLayout(source)) return false; // a row for some stays one
     const places = grid(source), width = Math.max(...places.map(row => row.length)), isOne = places.length === 1 && width === 1;
     const chosen = document.getSelection(), words = all[0].textContent.trim(), isCaret = all.length === 1, fewLetters = 80;
     if (!width || (isCaret && (words.length > fewLetters || table.querySelectorAll('td,th').length === 1))) return false; // a text
