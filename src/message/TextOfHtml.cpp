@@ -212,26 +212,38 @@ using TColumnMarks = std::map<size_t, std::string>;
 /// A table of data, such as a timetable: who reads a row finds the column by counting.
 class TColumns {
 public:
-  void BeginRow() { rows_.emplace_back(); }
+  /// `isPart`: rows alone, such as those for some people. Nobody knows what the others have in a column.
+  explicit TColumns(bool isPart) : isPart_(isPart) {}
+  void BeginRow() { rows_.emplace_back(), isInCell_ = false; }
+  void EndCell() { isInCell_ = false; }
   void BeginCell(const THtmlToken &cell, std::string_view tag) {
     if (rows_.empty()) BeginRow();
     const auto span = [&](const char *name) { return size_t(std::clamp<int64_t>(NumberOf(name, tag, 1), 1, most_)); };
-    if (!HasRule(tag, {"display:none"})) rows_.back().push_back({cell.From, span("colspan"), span("rowspan")});
+    isInCell_ = !HasRule(tag, {"display:none"});
+    if (!isInCell_) return;
+    constexpr int64_t gap = 40; // pixels
+    const bool isNarrow = NumberOf("width", tag, gap + 1) <= gap && !ValueOf("width", tag).ends_with('%');
+    const bool isGap = isNarrow || HasRule(tag, {"font-size:0", "font-size:1px"});
+    rows_.back().push_back({cell.From, span("colspan"), span("rowspan"), isPart_ && !isGap});
   }
   void AddText(std::string_view html) {
-    if (rows_.empty() || rows_.back().empty()) return;
+    if (!isInCell_) return;
     rows_.back().back().Letters += TrimView(Replace(DecodeEntities(html), "\xC2\xA0", " ")).size();
   }
   void AddPicture() {
-    if (!rows_.empty() && !rows_.back().empty()) rows_.back().back().HasPicture = true;
+    if (isInCell_) rows_.back().back().HasPicture = true;
   }
 
   void Mark(TColumnMarks &marks) const {
-    size_t width = 0;
-    EachRow([&](const TRow &row) { width = std::max(width, row.size()); });
-    std::vector<bool> hasWords(width); // others are gaps of the layout
+    size_t width = 0, widest = 0; // a heading may span more columns than there are
     EachRow([&](const TRow &row) {
-      for (size_t column = 0; column < row.size() && row.size() == width; ++column)
+      widest = std::max(widest, row.size());
+      for (size_t column = width; column < row.size(); ++column)
+        if (row[column].Part != TPart::Beside) width = column + 1;
+    });
+    std::vector<bool> hasWords(widest); // others are gaps of the layout
+    EachRow([&](const TRow &row) {
+      for (size_t column = 0; column < row.size() && row.size() >= width; ++column)
         if (row[column].Part == TPart::Whole && row[column].Cell->Letters) hasWords[column] = true;
     });
     EachRow([&](const TRow &row) {
@@ -240,7 +252,7 @@ public:
         const auto &[cell, part] = row[column];
         if ((part == TPart::Whole || part == TPart::First) && !cell->IsEmpty()) {
           if (!before.empty()) marks[cell->From] = std::exchange(before, "");
-        } else if (hasWords[column] && !cell->HasPicture) {
+        } else if ((hasWords[column] || cell->IsColumn) && !cell->HasPicture) {
           before += cell->IsEmpty() ? '-' : part == TPart::Below ? '"' : '.';
         }
       }
@@ -249,7 +261,9 @@ public:
 
 private:
   struct TCell {
-    size_t From, Columns, Rows, Letters = 0;
+    size_t From, Columns, Rows;
+    bool IsColumn; // whatever the other rows say
+    size_t Letters = 0;
     bool HasPicture = false;
     bool IsEmpty() const { return !Letters && !HasPicture; }
   };
@@ -290,27 +304,34 @@ private:
   }
 
   static constexpr size_t most_ = 100; // columns
+  const bool isPart_;
+  bool isInCell_ = false;
   std::vector<std::vector<TCell>> rows_;
 };
 
 TColumnMarks MarksOfColumns(const std::vector<THtmlToken> &tokens, std::string_view html) {
   TColumnMarks marks;
   std::optional<TColumns> table; // the innermost; those around it lay out the page
+  bool isPart = true;
   for (const THtmlToken &token : tokens) {
     const std::string_view text = html.substr(token.From, token.To - token.From);
     if (token.Name == "table") {
       if (token.Kind == HtmlTokenKind::ClosingTag && table) table->Mark(marks);
       table.reset();
       const bool isLayout = IsOneOf(LowerText(ValueOf("role", text)), {"presentation", "none"});
-      if (token.Kind == HtmlTokenKind::OpeningTag && !isLayout) table.emplace();
+      if (token.Kind == HtmlTokenKind::OpeningTag && !isLayout) table.emplace(false);
+      isPart = false;
     }
+    if (isPart && !table && token.Name == "tr") table.emplace(true);
     if (!table) continue;
+    if (token.Kind == HtmlTokenKind::ClosingTag && (IsCell(token.Name) || token.Name == "tr")) table->EndCell();
     if (token.Kind == HtmlTokenKind::Text) table->AddText(text);
     if (token.Kind != HtmlTokenKind::OpeningTag) continue;
     if (token.Name == "tr") table->BeginRow();
     if (token.Name == "img") table->AddPicture();
     if (IsCell(token.Name)) table->BeginCell(token, text);
   }
+  if (table && isPart) table->Mark(marks);
   return marks;
 }
 

@@ -195,6 +195,7 @@ TEST(TextOfHtml, WordsOfATableStayInTheirColumn) {
       {"<tr><td>9:00<td rowspan=2>PE<td>Art<td>Art<tr><td>10:00<td>Music</tr>",
        "9:00  PE  Art  Art\r\n10:00  \"  Music\r\n"},
       {"<tr><td>9:00<td colspan=2>Trip<td>Art</tr>", "9:00  Trip  ...  Art\r\n"},
+      {"<tr><td colspan=9>PM</td></tr><tr><td>2:00<td><td>Art<td></tr>", "PM\r\n2:00  -  Art\r\n"},
   };
   for (const auto &[row, text] : rows) {
     const std::string html = days + row + "</table>";
@@ -204,6 +205,9 @@ TEST(TextOfHtml, WordsOfATableStayInTheirColumn) {
   const std::string cells = "<tr><td>a<td>&nbsp;<td>b<tr><td>&nbsp;<td>&nbsp;<td>c</table>";
   EXPECT_EQ(EditorHtml2Text("<table role=presentation>" + cells, true), "a  b\r\nc\r\n");
   EXPECT_EQ(EditorHtml2Text("<table>" + cells, true), "a  b\r\n-  c\r\n") << "a gap is no column";
+  EXPECT_EQ(TextOfContent("<tr><td>9:00</td><td width=\"20%\"></td><td>Art</td></tr>"), "9:00  -  Art")
+      << "a row for some";
+  EXPECT_EQ(TextOfContent("<tr><td>a</td><td style=\"font-size:0\">&nbsp;</td><td>b</td></tr>"), "a  b");
 }
 
 TEST(TextOfHtml, ColumnsFollowEachOther) {
