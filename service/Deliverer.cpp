@@ -43,6 +43,14 @@ std::string CauseOf(const std::string &reply) {
 /// The mail server's own words, which come last. What stands before them is advice for whoever sends by himself.
 std::string WordsOf(const std::string &error) { return error.substr(error.rfind('\n') + 1); } // npos + 1 is 0
 
+/// Servers put addresses, times and numbers of their own into answers that say the same.
+std::string GistOf(const std::string &reply) {
+  std::string gist = CauseOf(reply);
+  for (const std::string &word : ParseTokens(reply, " \r\n\t"))
+    if (word.find_first_of("0123456789@") == std::string::npos) gist += " " + word;
+  return gist;
+}
+
 /// Whom the company has taken out of a session since it came. More may come while it is being sent.
 class TLeftOut {
 public:
@@ -78,6 +86,8 @@ struct TDeliverer::TPass {
   std::map<std::string, TLimit> limited = {}; // domains
   std::set<std::string> answering = {};       // two that take messages, or refuse some people for themselves
   bool hasBegun = false, isStopped = false, isHeld = false, hasProblem = !session.Problem.empty();
+  bool isPutOff = false; // by one provider after the other
+  TAnswers &answers;
   struct TRefusal {
     int64_t number;
     std::string address, reply;
@@ -164,8 +174,8 @@ bool TDeliverer::SendNext(int64_t &behind) {
     return true;
   }
   if (session->Waits(store_.Life()) || MayHaveMissedNoes(*session)) return true;
+  if (!isPutOff && session->Stage == SessionStage::Confirmed && LetOthersFirst(*session)) return true;
   retries_[session->Id] = TTicks::now() + retryTime_; // unless it ends well
-  problem_.clear();
   isFinalRefusal_ = false;
   Outcome outcome = Outcome::Later;
   try {
@@ -176,16 +186,26 @@ bool TDeliverer::SendNext(int64_t &behind) {
     throw;
   }
   if (outcome == Outcome::Later) {
-    if (!problem_.empty()) store_.SetProblem(session->Id, problem_);
     PutOff(session->Id);
     return true;
   }
   retries_.erase(session->Id);
   tried_.erase(session->Id);
+  answers_.erase(session->Id);
   leftOutSizes_.erase(session->Id);
   outcome == Outcome::Broken ? store_.Break(session->Id) : store_.End(session->Id);
   TSessionFiles(data_, session->Id).Delete();
   return true;
+}
+
+/// Who is still put off gets the earlier message before this one, which may be its reminder.
+bool TDeliverer::LetOthersFirst(const TSessionRow &session) {
+  if (letOthersFirst_.erase(session.Id) > 0) return false;
+  bool areAny = false;
+  for (const TSessionRow &other : store_.Open())
+    if (other.Stage == SessionStage::Sending && retries_.erase(other.Id) > 0) areAny = true;
+  if (areAny) letOthersFirst_.insert(session.Id);
+  return areAny;
 }
 
 /// While nobody has its message it is tried again soon: once it is late its owner must say whether it leaves. Servers lock accounts
@@ -258,7 +278,11 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   TSmtpSetup setup = mailServer_;
   if (setup.Authentification) setup.Password = Trim(ReadFile(data_ + "mail-password")); // another since the last try
   if (setup.Sender.empty()) setup.Sender = message->Sender();
-  TPass pass{session, std::move(message), TDeliveryRecord(files.Record(), session.Recipients), TSPAM(setup)};
+  TPass pass{.session = session,
+             .message = std::move(message),
+             .record = TDeliveryRecord(files.Record(), session.Recipients),
+             .client = TSPAM(setup),
+             .answers = answers_[session.Id]};
   pass.client.MaxTry = 1; // between two tries the record must say that nobody got anything
   pass.client.MostFailedInRow = std::numeric_limits<int>::max(); // Send counts them itself
   pass.delivered = pass.record.Count(Delivery::Sent) + pass.record.Count(Delivery::InDoubt);
@@ -315,16 +339,17 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
         continue;
       }
       Send(pass, number, line);
+      if (pass.isPutOff) return;
       if ((pass.delivered + pass.bounced) % countedEach == 0) count();
     }
   };
   try {
     const int64_t first = tried;
     sendTo(first, session.Recipients);
-    if (!pass.isHeld) sendTo(0, first);
+    if (!pass.isHeld && !pass.isPutOff) sendTo(0, first);
     if (pass.isStopped) return Outcome::Done;
-    tried = PutBehind(pass);
-    if (!thread_.get_stop_token().stop_requested()) { // else they get another try
+    if (!pass.isPutOff) tried = PutBehind(pass);
+    if (!pass.isPutOff && !thread_.get_stop_token().stop_requested()) { // else they get another try
       ForgetServersFault(pass);
       TakeRefusals(pass);
     }
@@ -337,7 +362,32 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   if (pass.record.Count(Delivery::InDoubt) + pass.record.Count(Delivery::LeftOut) > 0)
     store_.AddMissed(session.Id, MissedPeople(pass.record, recipients.Pieces().front(), session.Recipients));
   const int64_t left = pass.record.Count(Delivery::Waiting) + pass.record.Count(Delivery::Tried);
+  if (left > 0) TellProblem(pass, people);
   return left > 0 ? Outcome::Later : Outcome::Done;
+}
+
+/// The answer that holds up most people: whoever sends can do something about it.
+void TDeliverer::TellProblem(TPass &pass, std::string_view lines) {
+  struct TProblem {
+    std::string reply;
+    int64_t people = 0;
+  };
+  std::map<std::string, TProblem> problems; // by what they say
+  std::map<std::string, TProblem *> ofDomains;
+  for (const auto &[domain, answer] : pass.answers) {
+    TProblem &problem = problems[GistOf(answer.Reply)];
+    problem.reply = answer.Reply;
+    ofDomains[domain] = &problem;
+  }
+  for (int64_t number = 0; number < pass.session.Recipients && !problems.empty(); ++number) {
+    const std::string_view line = NextLine(lines);
+    if (!IsLeft(pass.record.Get(number))) continue;
+    const auto found = ofDomains.find(EmailDomain(line.substr(0, line.find('\t'))));
+    if (found != ofDomains.end()) ++found->second->people;
+  }
+  const auto most = std::ranges::max_element(problems, {}, [](const auto &item) { return item.second.people; });
+  if (most != problems.end() && most->second.people > 0)
+    store_.SetProblem(pass.session.Id, most->second.reply, most->second.people);
 }
 
 /// Who was skipped doesn't come before those of other providers again. When there are none, it may be about those who were
@@ -375,7 +425,6 @@ bool TDeliverer::HasSaidNo(const TSessionRow &session, std::string_view line) {
 void TDeliverer::ForgetServersFault(TPass &pass) {
   const auto isAboutAll = [](const TPass::TRefusal &refusal) { return refusal.isAboutAll; };
   if (std::ranges::count_if(pass.refusals, isAboutAll) * 10 <= pass.delivered) return;
-  problem_ = std::ranges::find_if(pass.refusals, isAboutAll)->reply;
   std::erase_if(pass.refusals, isAboutAll);
 }
 
@@ -421,6 +470,8 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     ++pass.delivered;
     pass.failures = pass.limits = 0;
     pass.limited.erase(EmailDomain(delivery.Address));
+    if (const auto answer = pass.answers.find(EmailDomain(delivery.Address)); answer != pass.answers.end())
+      answer->second.IsAboutAll = false;
     pass.NoteAnswer(delivery.Address);
     busy_.Note(std::time(nullptr));
     if (std::exchange(pass.hasProblem, false)) store_.SetProblem(pass.session.Id, "");
@@ -428,8 +479,12 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   }
   pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Tried);
   if (pass.isStopped || pass.isHeld || delivery.State == DeliveryState::LeftOut) return;
+  const auto note = [&](const std::string &reply, bool isAboutAll) {
+    TAnswer &answer = pass.answers[EmailDomain(delivery.Address)];
+    if (isAboutAll || !answer.IsAboutAll) answer = {reply, isAboutAll};
+  };
   if (!error.empty()) {
-    problem_ = WordsOf(error);
+    note(WordsOf(error), false);
     // It says nothing of this address, nor of those before, which were refused in a row.
     pass.refusals.clear();
     if (++pass.failures == mostFailures) throw ESpamError(error);
@@ -440,15 +495,14 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
       WordsOf(delivery.Reply); // behind advice when the connection has ended on this person's turn
   const TServerAnswer answer(reply, AnswerTo::Recipient);
   const bool isAboutAll = answer.IsAboutAll() || (delivery.State == DeliveryState::Later && ReplyCode(reply) < 0);
+  const bool isRefused = delivery.State == DeliveryState::Refused || (since > longestTry && !isFirstTry);
+  if (isAboutAll || !isRefused) note(reply, isAboutAll);
   if (isAboutAll && since <= longestLimit) { // enough messages for today, say: that may go on for days
-    problem_ = reply;
     ++pass.limited[EmailDomain(delivery.Address)].inRow;
-    if (++pass.limits == mostLimits) throw ESpamError(reply);
+    pass.isPutOff = ++pass.limits == mostLimits;
     return;
   }
   pass.failures = pass.limits = 0;
   pass.NoteAnswer(delivery.Address);
-  if (delivery.State == DeliveryState::Refused || (since > longestTry && !isFirstTry))
-    pass.refusals.push_back({number, delivery.Address, reply, isAboutAll});
-  else problem_ = reply; // nobody waits for the others
+  if (isRefused) pass.refusals.push_back({number, delivery.Address, reply, isAboutAll});
 }

@@ -40,6 +40,7 @@ private:
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
+  bool LetOthersFirst(const TSessionRow &session);
   bool AreOthersLeft(const TSessionRow &session);
   bool MayHaveMissedNoes(const TSessionRow &session) const;
   bool MayGoOn(const std::string &id);
@@ -48,7 +49,8 @@ private:
   bool IsLeftOut(const TSessionRow &session, std::string_view line);
   struct TPass;
   static int64_t PutBehind(TPass &pass);
-  void ForgetServersFault(TPass &pass);
+  void TellProblem(TPass &pass, std::string_view lines);
+  static void ForgetServersFault(TPass &pass);
   void TakeRefusals(TPass &pass);
   void Send(TPass &pass, int64_t number, std::string_view line);
 
@@ -64,12 +66,19 @@ private:
   /// Where a pass has ended, since the server refused several people in a row: the next one begins behind them. Perhaps it
   /// refuses their messages alone. Nobody is tried again before everybody was tried.
   std::map<std::string, int64_t> tried_;
+  std::set<std::string> letOthersFirst_; // sessions that begin once the others were tried
   int64_t nextCleaning_ = 0;
   std::map<std::string, std::set<std::string>> leftOut_; // keys by sessions; under the lock
   std::map<std::string, int64_t> leftOutSizes_; // of the sessions' files of them, when they were last looked at
   TBusyTime busy_;
-  std::string problem_;         // of the session at work
-  bool isFinalRefusal_ = false; // the same: its server wants no other try soon
+  /// How servers have put people off last, by sessions and domains. What is said of all there outlasts what is said of one.
+  struct TAnswer {
+    std::string Reply;
+    bool IsAboutAll;
+  };
+  using TAnswers = std::map<std::string, TAnswer>;
+  std::map<std::string, TAnswers> answers_;
+  bool isFinalRefusal_ = false; // of the session at work: its server wants no other try soon
   std::atomic<TSPAM *> client_ = nullptr;
   std::mutex mutex_;
   std::condition_variable_any changed_;

@@ -153,6 +153,10 @@ constexpr const char *migrations[] = {
     R"(
   ALTER TABLE clock ADD COLUMN looked INTEGER NOT NULL DEFAULT 0;
 )",
+    // 29: how many people wait for the reason that a session names.
+    R"(
+  ALTER TABLE sessions ADD COLUMN heldUp INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

@@ -79,8 +79,10 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, c
   const int64_t left = session.Recipients - done - static_cast<int64_t>(missed.LeftOut.size());
   if (!hasEnded && (!isAsking || session.IsLate) && left > 0) text += fmt::format("waiting={}\r\n", left);
   if (state == Scheduled) text += fmt::format("leavesin={}\r\n", session.Start - std::time(nullptr));
-  if (!hasEnded && !isAsking && !session.Problem.empty())
+  if (!hasEnded && !isAsking && !session.Problem.empty()) {
     text += "problem=" + TrimCtrlChars(Replace(session.Problem, "\r\n", " ")) + "\r\n";
+    if (session.HeldUp > 0) text += fmt::format("heldup={}\r\n", session.HeldUp);
+  }
   if (waits && session.AwaitsOthers && !life.Awaited.empty()) text += "awaited=" + NamesOfAwaited(life) + "\r\n";
   if (waits || isAsking) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr std::string_view columns = "number, id, authId, stage, isTest, created, start, recipients, delivered, "
-                                     "bounced, problem, isLate, isHeld, address, awaitsOthers, since, chosen";
+                                     "bounced, problem, isLate, isHeld, address, awaitsOthers, since, chosen, heldUp";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -27,7 +27,8 @@ TSessionRow ReadSession(const TStatement &row) {
           .Address = std::string(row.Text(13)),
           .AwaitsOthers = row.Number(14) != 0,
           .Since = row.Number(15),
-          .Chosen = row.Number(16)};
+          .Chosen = row.Number(16),
+          .HeldUp = row.Number(17)};
 }
 
 int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }
@@ -121,9 +122,9 @@ bool TSessionStore::AskAsLate(std::string_view id, int64_t now) {
   return changed;
 }
 
-void TSessionStore::SetProblem(std::string_view id, std::string_view problem) {
+void TSessionStore::SetProblem(std::string_view id, std::string_view problem, int64_t people) {
   const std::lock_guard lock(mutex_);
-  database_.Prepare("UPDATE sessions SET problem = ? WHERE id = ?").Run(problem, id);
+  database_.Prepare("UPDATE sessions SET problem = ?, heldUp = ? WHERE id = ?").Run(problem, people, id);
 }
 
 void TSessionStore::CompareClock(int64_t theirs, std::string_view machine) {

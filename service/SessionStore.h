@@ -40,6 +40,8 @@ struct TSessionRow {
   int64_t Since = 0;         // it is in its stage
   int64_t Chosen = 0;        // Start by the clock of its program, which people are shown; 0 when nobody chose it
 
+  int64_t HeldUp = 0; // people whom Problem is about; 0 when nobody has counted them
+
   int64_t ShownStart() const { return Chosen ? Chosen : Start; }
   /// It has ended in a former life: more people may have been refused than anybody here knows.
   bool HasForgotten() const { return Delivered < 0; }
@@ -77,7 +79,8 @@ public:
   TLife Life();
   /// Its time has passed long ago, and nobody has got it. False when it has begun or was stopped.
   bool AskAsLate(std::string_view id, int64_t now);
-  void SetProblem(std::string_view id, std::string_view problem);
+  /// `people`: how many it holds up; 0 when nobody has counted them.
+  void SetProblem(std::string_view id, std::string_view problem, int64_t people = 0);
 
   // After a restore
   /// See Clock.h.

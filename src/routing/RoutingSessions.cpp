@@ -377,6 +377,7 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .AuthId = answer.ReadString(id, "authid"),
                           .Server = server,
                           .Problem = answer.ReadString(id, "problem"),
+                          .HeldUp = number("heldup").value_or(0),
                           .Awaited = answer.ReadString(id, "awaited"),
                           .LeftOut = static_cast<int>(people.size()),
                           .Waiting = number("waiting").value_or(0),

@@ -39,6 +39,7 @@ struct TRoutingSession {
   std::string Server;            // address of the server that knows it, ending with "/"
   TDateTime SendDate, EmitDate;  // of a scheduled one, when this campaign knows them
   std::string Problem = {};      // why it doesn't leave, or go on
+  int HeldUp = 0;                // how many people Problem is about; 0 when the platform doesn't say
   std::string Awaited = {};      // whose computers must first tell the restored platform who has said no
   int LeftOut = 0;               // people whom it hasn't reached, as they had been blocked or deleted by then
   int Undelivered = 0;           // of Npai, who may have the message another time

@@ -76,14 +76,16 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
     const int percent = session.Percent.value_or(0);
     if (percent >= 100 && session.Problem.empty())
       return {.State = Loc("qsRoutingAllSent") +
-                       (session.LeftOut ? ". " + LocFormat(session.IsCutShort() ? "qsStoppedResult" : "qsListedResult",
+                       (session.LeftOut ? ". " + LocFormat(session.IsCutShort() ? "qsStoppedSession" : "qsListedResult",
                                                            session.LeftOut)
                                         : ""),
               .Percent = {}};
     TSessionText text{.State = Loc("qsSuivi01"), .Percent = {}, .LinkText = Loc("qsStopSession")};
     text.MayCancel = session.MayStop;
     text.IsFault = !session.Problem.empty();
-    if (text.IsFault) text.State = LocFormat("qsKDW_30", percent, session.Problem);
+    if (text.IsFault)
+      text.State = session.HeldUp > 0 ? LocFormat("qsHeldUpSession", percent, session.HeldUp, session.Problem)
+                                      : LocFormat("qsKDW_30", percent, session.Problem);
     else if (percent > 0) text.State = LocFormat("qsKDW_11", percent), text.Percent = percent;
     return text;
   }

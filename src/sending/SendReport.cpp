@@ -97,7 +97,11 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   const TDateTime scheduled = order.Numbers.ScheduledSendDate;
   if (session_.Campaign.Preferences.Routing.Use && scheduled && counts.Delivered > 0)
     HistoryWrite(GetScheduledSendDateTime(scheduled));
-  HistoryWrite(LocFormat(order.IsTest() ? "qsEndTestSession" : "qsEndSession", InterfaceDateTime(TDateTime::Now())));
+  const bool isHandedOver = run && run->Engine() == SendMode::Routing && counts.Delivered > 0;
+  HistoryWrite(LocFormat(order.IsTest() ? "qsEndTestSession"
+                         : isHandedOver ? "qsHandedOver"
+                                        : "qsEndSession",
+                         InterfaceDateTime(TDateTime::Now())));
 }
 
 /// Whom the checks have left out: the run has never seen them.

@@ -189,7 +189,7 @@ TEST_F(RoutingSessions, ThatHaveBegunAreStoppedForWhoeverIsLeft) {
   EXPECT_TRUE(WaitUntil([&] { return !people.Exist(); }));
   EXPECT_THAT(SentFlags(), ElementsAre("1", "", ""));
   EXPECT_EQ(SessionText(*sessions.Find("1-5"), TIni(), false).State,
-            "Sending has ended. " + LocFormat("qsStoppedResult", 2));
+            "Sending has ended. " + LocFormat("qsStoppedSession", 2));
 }
 
 TEST_F(RoutingSessions, ThatHaveBegunAreStoppedAlsoWhenEverybodyWasIncludedAgain) {

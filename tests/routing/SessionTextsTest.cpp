@@ -61,10 +61,15 @@ TEST_F(SessionTexts, StatesAndRefusals) {
   session.Problem = "535 5.7.8 failed";
   EXPECT_EQ(SessionText(session, causes, true).State,
             "40% sent. Waits for the mail server and tries again by itself: 535 5.7.8 failed");
+  session.HeldUp = 9000;
+  EXPECT_THAT(SessionText(session, causes, true).State, testing::HasSubstr("9,000 recipients wait"));
   session.Problem.clear();
   session.Percent = 100;
   EXPECT_EQ(SessionText(session, causes, true).State, "Sending has ended");
   session.LeftOut = 2;
   EXPECT_EQ(SessionText(session, causes, true).State,
             "Sending has ended. 2 recipients left out: blocked or deleted since then, perhaps at another address");
+  session.Reason = 5; // stopped; a later send may have reached them since
+  EXPECT_EQ(SessionText(session, causes, true).State,
+            "Sending has ended. 2 recipients didn't get the message by this send, which was stopped");
 }

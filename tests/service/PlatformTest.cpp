@@ -740,6 +740,53 @@ TEST_F(Platform, WhoIsPutOffDoesntWaitForAllWhoseProviderRefuses) {
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
 }
 
+TEST_F(Platform, AReminderDoesntOvertakeItsMessage) {
+  const std::string settings = service.Data() + "../Service.ini";
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=60"));
+  service.Start();
+  std::atomic<bool> isAway = true;
+  mails.OnRecipient = [&](const std::string &address) {
+    return isAway && address == "b@x.example" ? "451 4.4.1 no answer from host" : "";
+  };
+  const std::string first = Announce(), reminder = Announce();
+  EXPECT_EQ(Submit(first, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(first), "Upload Confirmed");
+  for (int i = 0; i < 200 && Numbers(first).ReadString(first, "problem").empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  isAway = false;
+  EXPECT_EQ(Submit(reminder, Archive("Remember", "Email\tName\r\nb@x.example\tB\r\n"), {}, 1), 200);
+  EXPECT_EQ(Confirm(reminder), "Upload Confirmed");
+  EXPECT_TRUE(Ends(reminder));
+  ASSERT_THAT(mails.Mails(), SizeIs(3));
+  EXPECT_THAT(mails.Mails()[1].Text, HasSubstr("Hello"));
+  EXPECT_THAT(mails.Mails()[2].Text, HasSubstr("Remember"));
+}
+
+TEST_F(Platform, WhatHoldsUpMostPeopleIsTold) {
+  mails.OnRecipient = [](const std::string &address) {
+    return address.ends_with("@small.example")    ? "450 4.7.28 too many messages"
+           : address.ends_with("@strict.example") ? "550 5.7.1 <" + address + "> content rejected as spam"
+           : address.ends_with("@same.example")   ? "550 5.7.1 <" + address + "> content rejected as spam"
+                                                  : "";
+  };
+  std::string list = "Email\tName\r\n";
+  for (const char *domain : {"x", "strict", "same", "small"})
+    for (int i = 0; i < (domain == std::string("small") ? 9 : 8); ++i)
+      list += "a" + std::to_string(i) + "@" + domain + ".example\tA\r\n";
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 33), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  TIni numbers;
+  for (int i = 0; i < 200 && numbers.ReadString(id, "problem").empty(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    numbers = Numbers(id);
+  }
+  EXPECT_THAT(numbers.ReadString(id, "problem"), HasSubstr("content rejected as spam"));
+  EXPECT_EQ(numbers.ReadString(id, "heldup"), "16");
+  EXPECT_EQ(numbers.ReadString(id, "waiting"), "25");
+}
+
 /// Three whose messages it dislikes say nothing of the others there.
 TEST_F(Platform, WhoWasSkippedWithHisProviderIsTriedLater) {
   mails.OnRecipient = [](const std::string &address) {
