@@ -291,9 +291,12 @@ void TBlockedMeanwhile::AskService(const TLook &told) {
   if ((!isKnown && told.Open.empty()) || service_.Running()) return Name(told);
   service_ = tracking_.TestUrl({.Url = LocUrl("~qvservice"), .ToService = true, .IsAwaited = false},
                                [this, told](const TTrackingAnswer &answer) {
-                                 NameRefused(told, answer.LastStatus);
-                                 if (answer.LastStatus == 200) TakeAccount(answer.AnswerText);
-                                 Name(told);
+                                 const int status = answer.LastStatus;
+                                 if (status == 200) TakeAccount(answer.AnswerText);
+                                 QTimer::singleShot(0, this, [=, this] { // the next look asks while a message is shown
+                                   NameRefused(told, status);
+                                   Name(told);
+                                 });
                                });
 }
 
@@ -345,7 +348,7 @@ void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
   session_.Ask.Tell(text, Picture::Stopped);
 }
 
-/// No campaign asks about these people: their files, of which the person hears now.
+/// No campaign asks about these people, perhaps since everybody was included again: their files, of which the person hears now.
 std::vector<std::string> TBlockedMeanwhile::KeepDoubtful(const TLook &told) {
   std::vector<std::string> kept;
   for (const auto &[id, people] : told.InDoubt) try {

@@ -9,6 +9,7 @@
 #include "engine/blocks/BlockDecode.h"
 #include "message/TextOfHtml.h"
 #include "online/LocalServers.h"
+#include "online/ServiceMemory.h"
 #include "peers/Peers.h"
 #include "publishing/MessageLinks.h"
 #include "recipients/Placeholders.h"
@@ -825,6 +826,39 @@ TEST_F(PlatformSend, WhoIsInDoubtInADeletedCampaignIsFoundInAFile) {
   DeleteFile(found.str());
 }
 
+TEST_F(PlatformSend, ARestoredServiceHearsFromAProgramThatShowsAMessage) {
+  struct TPersonAtLunch : TScriptedAsk {
+    std::function<void()> Meanwhile;
+    TAnswer Ask(const TQuestion &question) override {
+      const TAnswer answer = TScriptedAsk::Ask(question);
+      if (const auto meanwhile = std::exchange(Meanwhile, {})) meanwhile();
+      return answer;
+    }
+  } person;
+  const std::string backup = disk / "service.zip";
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace.emplace(settings, person, dialogs);
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_TRUE(workspace->CheckWorkFolders());
+
+  const TServiceMemory memory(disk / "data/");
+  bool hasHeard = false;
+  person.Meanwhile = [&] {
+    service.Restore(backup);
+    const std::string before = memory.Mark();
+    hasHeard = WaitUntil([&] { return memory.Mark() != before; });
+  };
+  service.Restore(backup);
+  workspace->Tracking.AskForAccount();
+  ASSERT_TRUE(WaitUntil([&] { return !person.Asked.empty() && !person.Meanwhile; }));
+  EXPECT_THAT(person.Asked.front(), HasSubstr("Spring"));
+  EXPECT_TRUE(hasHeard);
+}
+
 TEST_F(PlatformSend, ARecordOfASendHoldsItsRecipients) {
   MakeList(2);
   UseRouting(true);
@@ -841,6 +875,7 @@ TEST_F(PlatformSend, AnotherMessageIsOfferedToASessionThatWaits) {
   MakeList(2);
   UseRouting(true);
   ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(campaign().History.ToText(), AllOf(HasSubstr("Campaign handed over"), Not(HasSubstr("Sending ended"))));
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "the same message asks nothing";
   const auto change = [&](const char *subject, int answer) {
     campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = subject; });
