@@ -10,6 +10,7 @@
 
 namespace {
 
+constexpr const char *givenMark = "given"; // a file
 constexpr size_t secretLength = 26;
 constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz234567"; // 5 bits each
 
@@ -42,7 +43,10 @@ bool IsServiceSecret(std::string_view text) {
 void SetServiceSecret(const std::string &folder, std::string_view secret) {
   ForcePath(folder);
   WritePrivateFile(folder + "secret", std::string(secret) + "\n");
+  WriteFile(folder + givenMark, "");
 }
+
+bool IsServiceSecretGiven(const std::string &folder) { return FileExists(folder + givenMark); }
 
 std::string NewSecretName() {
   std::array<unsigned char, secretLength> random{};

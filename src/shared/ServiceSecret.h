@@ -13,6 +13,8 @@ std::string ServiceSecret(const std::string &folder);
 bool IsServiceSecret(std::string_view text);
 /// Takes over the one of a service elsewhere. Throws EFileError.
 void SetServiceSecret(const std::string &folder, std::string_view secret);
+/// Whether somebody has entered it there, and no program made it.
+bool IsServiceSecretGiven(const std::string &folder);
 /// The folder in which a program looks for it.
 inline std::string ServiceSecretFolder(const std::string &applicationData) { return applicationData + "Service/"; }
 

@@ -41,6 +41,8 @@ TEST_F(ConnectionOptions, TheKeyOfAServiceElsewhereIsPasted) {
   EXPECT_TRUE(page.Check());
   page.Apply();
   EXPECT_EQ(workspace.Tracking.Secret(), other);
+  TConnectionOptionsPage later(workspace); // the service may not have answered yet
+  EXPECT_EQ(later.findChild<QLineEdit *>("ServiceKey")->text().toStdString(), other);
 }
 
 TEST_F(ConnectionOptions, AKeyThatTheServiceRefusesIsTold) {

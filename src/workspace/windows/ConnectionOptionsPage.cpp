@@ -35,9 +35,11 @@ QLabel *Hint(const char *name) {
   return hint;
 }
 
-/// Each program makes a key of its own. As long as a service on another machine hasn't accepted it, it isn't that service's.
+/// Each program makes a key of its own. As long as a service on another machine hasn't accepted it, it isn't that service's, unless
+/// a person has entered it.
 std::string KeyOfService(const TWorkspace &workspace) {
-  const bool isKnown = workspace.Account.AccountType != 0 || IsLoopback(LocUrl("~qvservice"));
+  const bool isKnown = workspace.Account.AccountType != 0 || IsLoopback(LocUrl("~qvservice")) ||
+                       IsServiceSecretGiven(ServiceSecretFolder(workspace.Folders.ApplicationData()));
   return isKnown ? workspace.Tracking.Secret() : "";
 }
 
