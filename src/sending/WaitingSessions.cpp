@@ -174,6 +174,32 @@ bool TWaitingSessions::MaySend(TDateTime scheduled) {
     if (act) Withdraw(waiting, {scheduled, message});
     return false;
   }
+  return MaySendMeanwhile();
+}
+
+/// Once everybody is included again the platform may still be trying some with the earlier message.
+bool TWaitingSessions::MaySendMeanwhile() {
+  const auto platform = routing_.Platform();
+  const TOpenSessions open(session_.Folders.Blacklists);
+  const std::vector<TDelayedRoutingID> planned = routing_.Waiting();
+  for (const std::string &id : ParseTokens(session_.Campaign.Preferences.Routing.Ids, ";")) {
+    const bool isPlanned = std::ranges::find(planned, id, &TDelayedRoutingID::Id) != planned.end();
+    if (!platform || isPlanned || !IsRoutingId(id) || !open.Has(id)) continue;
+    const int count = CountTwice(id);
+    if (count == 0) continue;
+    RoutingVerdict verdict = RoutingVerdict::NoAnswer;
+    session_.Ask.RunWithProgress(Loc("qsWaitingSessionAsked"), true,
+                                 [&](TProgress &progress) { verdict = platform->LeaveOut(id, {}, progress.Stop()); });
+    if (verdict == RoutingVerdict::Over || verdict == RoutingVerdict::Refused || verdict == RoutingVerdict::InDoubt ||
+        verdict == RoutingVerdict::NotFound)
+      continue;
+    if (!AskAct(session_.Ask, {.text = LocFormat("qsSendingSessionToo", count),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .acts = {"qsWaitingSessionTooBoth"},
+                               .leave = "qsDontSend",
+                               .enterLeaves = true}))
+      return false;
+  }
   return true;
 }
 

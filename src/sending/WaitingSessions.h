@@ -47,6 +47,7 @@ private:
   /// In lower case.
   std::unordered_set<std::string> PeopleOf(const std::string &id) const;
   int CountTwice(const std::string &id) const;
+  bool MaySendMeanwhile();
   std::vector<std::string> FindMissing() const;
   struct TNext {
     TDateTime Time;

@@ -956,6 +956,29 @@ TEST_F(PlatformSend, WhoIsIncludedAgainStillStandsInTheSessionThatWaits) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("It will reach these recipients too: 3"));
 }
 
+TEST_F(PlatformSend, WhoIsStillPutOffMayGetTwoMessagesWhenEverybodyIsIncludedAgain) {
+  std::atomic<bool> isFull = true;
+  server.OnRecipient = [&](const std::string &address) {
+    return isFull && address == Address(1) ? "451 4.7.1 enough for today" : "";
+  };
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(WaitUntil([&] { return server.Reached().size() == 1; }));
+  TrackingAndEmailsDBClear(campaign());
+  campaign().Content.SetText("Quite another text for the same people, who are glad to read it");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.Asked.clear();
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("still sending")));
+
+  isFull = false;
+  ASSERT_TRUE(WaitUntil([&] { return server.Reached().size() == 2; }));
+  (void)WaitUntil([] { return false; }, 1000);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+}
+
 /// Else a few whose messages a filter refuses hold up everybody.
 TEST_F(PlatformSend, WhomADirectSendTriedInVainComesLast) {
   MakeList(3);
