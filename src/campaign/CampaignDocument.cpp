@@ -653,7 +653,16 @@ static std::string TextOfWords(const TMessageContent &content) {
   return content.HeaderInfos.Subject + "\n" + EditorHtml2Text(content.GetSource(), true) + "\n" + content.GetText();
 }
 
-std::string TCampaignDocument::Words() const { return SketchOfWords(TextOfWords(Content)); }
+std::string TCampaignDocument::Words() const {
+  struct TSketch {
+    std::string Subject, Html, Text, Words;
+  };
+  thread_local TSketch last; // each send asks some twenty times
+  const std::string &subject = Content.HeaderInfos.Subject, html = Content.GetSource(), text = Content.GetText();
+  if (last.Words.empty() || subject != last.Subject || html != last.Html || text != last.Text)
+    last = {subject, html, text, SketchOfWords(TextOfWords(Content))};
+  return last.Words;
+}
 
 bool TCampaignDocument::IsNextIssueOf(std::string_view words) const {
   return IsNextIssue(words, Words(), SketchOfNumbers(TextOfWords(Content)));

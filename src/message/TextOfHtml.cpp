@@ -737,15 +737,15 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
 }
 
 std::array<std::string, 9> TextsOfHtml(std::string_view html) {
-  return {EditorHtml2Text(html, true),
-          TTextWriter(html, true, MadeBy::First).Write(),
-          TTextWriter(html, true, MadeBy::Former).Write(),
-          TTextWriter(html, true, MadeBy::Recent).Write(),
-          TTextWriter(html, true, MadeBy::Later).Write(),
-          TTextWriter(html, true, MadeBy::Last).Write(),
-          TTextWriter(html, true, MadeBy::Newest).Write(),
-          TTextWriter(html, true, MadeBy::Counted).Write(),
-          TTextWriter(html, true, MadeBy::Parted).Write()};
+  thread_local std::pair<std::string, std::array<std::string, 9>> last; // several checks ask before a send
+  if (html.empty() || html != last.first)
+    last = {std::string(html),
+            {EditorHtml2Text(html, true), TTextWriter(html, true, MadeBy::First).Write(),
+             TTextWriter(html, true, MadeBy::Former).Write(), TTextWriter(html, true, MadeBy::Recent).Write(),
+             TTextWriter(html, true, MadeBy::Later).Write(), TTextWriter(html, true, MadeBy::Last).Write(),
+             TTextWriter(html, true, MadeBy::Newest).Write(), TTextWriter(html, true, MadeBy::Counted).Write(),
+             TTextWriter(html, true, MadeBy::Parted).Write()}};
+  return last.second;
 }
 
 std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }
