@@ -268,7 +268,13 @@ void TMessagePage::ConnectCommands() {
       "TBX_PasteTextOnly", [this] { View()->PasteTextOnly(); },
       [this] { return View() == design_ && design_->CanDo(EditItem::Paste); });
   commands_->Connect(
-      "TBXClearHeader", [this] { header_->TBXClearHeaderClick(); }, [this] { return View() == header_; });
+      "TBXClearHeader",
+      [this] {
+        const TActQuestion question{
+            .text = Loc("qsClearHeader"), .caption = Loc("qsClearMsgCaption"), .acts = {"qsdestroy"}, .destroys = true};
+        if (AskAct(Workspace().Ask, question)) header_->TBXClearHeaderClick();
+      },
+      [this] { return View() == header_; });
   commands_->Connect(
       "TBXConvertToText", [this] { ConvertToText(); }, [this] { return Workspace().Campaign.Content.HasHtml(); });
   commands_->Connect(
