@@ -122,7 +122,12 @@ std::string SketchOfSentences(std::string_view text) {
   end(text.size());
   std::string sketch;
   for (const std::string &words : sentences) sketch += (sketch.empty() ? "" : " ") + words;
-  return sketch;
+  return sketch + '\n' + SketchOfNumbers(text);
+}
+
+/// "Thursday 9" and "Saturday 11" are two evenings, however alike their invitations are.
+static bool HaveOtherNumbers(std::string_view numbers, std::string_view others) {
+  return !WordsAdded(numbers, others).empty() && !WordsAdded(others, numbers).empty();
 }
 
 bool HaveSameSentences(std::string_view sentences, std::string_view others) {
@@ -130,7 +135,10 @@ bool HaveSameSentences(std::string_view sentences, std::string_view others) {
     const std::vector<std::string> each = ParseTokens(sketch, " ");
     return std::set<std::string>(each.begin(), each.end());
   };
-  const std::set<std::string> ours = read(sentences), theirs = read(others);
+  const size_t end = std::min(sentences.find('\n'), sentences.size()),
+               otherEnd = std::min(others.find('\n'), others.size());
+  if (HaveOtherNumbers(TrimView(sentences.substr(end)), TrimView(others.substr(otherEnd)))) return false;
+  const std::set<std::string> ours = read(sentences.substr(0, end)), theirs = read(others.substr(0, otherEnd));
   const auto wordsWithout = [](const std::set<std::string> &all, const std::set<std::string> &known) {
     std::set<std::string_view> words;
     for (const std::string &sentence : all)

@@ -17,7 +17,7 @@ bool ShareNewWords(std::string_view sketch, std::string_view other, std::string_
 /// The words that the former message lacks: the frame of the template says nothing about the next one. All of them when somebody has
 /// only corrected it.
 std::string NewWords(std::string_view sketch, std::string_view former);
-/// The same of each sentence, with a blank between them.
+/// The same of each sentence, with a blank between them; the numbers of all on a line below.
 std::string SketchOfSentences(std::string_view text);
 /// By those: without the sentences that both have, such as the frame of their template, nearly all words are the same. Two colleagues
 /// have written one invitation, say, and not two offers.

@@ -128,6 +128,10 @@ TEST(WordSketch, KnowsTwoVersionsOfOneInvitationFromTwoOffersInOneFrame) {
       {"Today: plums, 20 % off.", "Today: grapes, 30 % off."},
       {"Welcome {First_name}, wine tasting in our cellar begins at seven, reserve your chair by telephone.",
        "Ahoy {First_name}, the river boats sail again from Monday, children travel free on the upper deck."}};
+  const std::string evening =
+      " The piece is loud, so take care of small ears. Each ticket costs 12 pounds, by card or in coins.";
+  others.emplace_back("Othello comes to us on Thursday 9 September. Doors open at 18:30." + evening,
+                      "Romeo comes to us on Saturday 11 September. Doors open at 19:00." + evening);
   for (const int words : {5, 20, 200}) others.emplace_back(offer("chair", words), offer("boat", words));
   for (const std::string &frame : frames) {
     const auto areSame = [&](const auto &texts) {
