@@ -6,13 +6,16 @@
 #include "data/TabFields.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <fstream>
 #include <functional>
+#include <optional>
 #include <unordered_set>
 
 namespace {
@@ -33,6 +36,27 @@ std::string KnownFile(const std::string &listPath, const std::string &ownData) {
 }
 
 bool IsRemoval(std::string_view line) { return line.find('\t') != line.npos; }
+
+/// In seconds since 1970. Of a day that is still to come it is none: it would free people for ever.
+int64_t MomentOf(std::string_view removal) {
+  const std::chrono::system_clock::duration moment(converttoint(FieldOfLine(removal, 1), 0));
+  return std::chrono::duration_cast<std::chrono::seconds>(moment).count();
+}
+bool IsToCome(std::string_view removal) {
+  constexpr int64_t wrong = 24 * 60 * 60; // clocks of colleagues
+  return MomentOf(removal) > std::time(nullptr) + wrong;
+}
+
+/// When each has last said no by a link or a mail, by key.
+std::unordered_map<std::string, int64_t> LatestNos(const std::string &blacklistsFolder) {
+  std::unordered_map<std::string, int64_t> moments;
+  const std::string text = ReadFileIfExists(blacklistsFolder + BesideLists::SaidNo).value_or("");
+  ForEachLine(text, [&](std::string_view line) {
+    int64_t &latest = moments[std::string(FieldOfLine(line, 1))];
+    latest = std::max(latest, converttoint(FieldOfLine(line, 0), 0));
+  });
+  return moments;
+}
 
 /// Bounces and complaints have no file before the first one is saved. Whoever misses another list, or all of them, is told so
 /// elsewhere.
@@ -96,17 +120,18 @@ void KeepRemoved(const std::string &listPath, const std::map<std::string, int64_
 std::vector<std::string> RemovedEntries(const std::string &listPath) {
   const std::string text = ReadFileIfExists(listPath + BesideLists::Removed).value_or("");
   std::vector<std::string> entries;
-  ForEachLine(text, [&](std::string_view line) { entries.emplace_back(FieldOfLine(line, 0)); });
+  ForEachLine(text, [&](std::string_view line) {
+    if (!IsToCome(line)) entries.emplace_back(FieldOfLine(line, 0));
+  });
   return entries;
 }
 
 TRemovals::TRemovals(const std::string &listPath) {
-  using namespace std::chrono;
   const std::string text = ReadFileIfExists(listPath + BesideLists::Removed).value_or("");
   ForEachLine(text, [&](std::string_view line) {
-    const system_clock::duration moment(converttoint(FieldOfLine(line, 1), 0));
+    if (IsToCome(line)) return;
     int64_t &latest = moments_[LowerText(TrimView(FieldOfLine(line, 0)))];
-    latest = std::max<int64_t>(latest, duration_cast<seconds>(moment).count());
+    latest = std::max(latest, MomentOf(line));
   });
 }
 
@@ -148,13 +173,15 @@ std::vector<std::string> LostEntries(const std::string &listPath, const std::str
   std::string text;
   const auto keep = [&text](std::string_view line) { (text += line) += '\n'; };
   std::unordered_set<std::string_view> minded;
-  TEntrySet removed, held;
+  std::unordered_map<std::string, int64_t> removed; // when, by entry in small letters
+  TEntrySet held;
   ForEachLine(known, [&](std::string_view line) {
     if (IsRemoval(line) && minded.insert(line).second) keep(line);
   });
   ForEachLine(removals, [&](std::string_view line) {
-    if (!IsRemoval(line) || !minded.insert(line).second) return;
-    removed.Add(FieldOfLine(line, 0));
+    if (!IsRemoval(line) || IsToCome(line) || !minded.insert(line).second) return;
+    int64_t &latest = removed[LowerText(TrimView(FieldOfLine(line, 0)))];
+    latest = std::max(latest, MomentOf(line));
     if (isWatched) keep(line);
   });
   const int column = LookUpColumn(list, KindOfList(listPath));
@@ -163,9 +190,19 @@ std::vector<std::string> LostEntries(const std::string &listPath, const std::str
   if (text == known) return {};
   held.Reserve(list.GetCount());
   for (const TRow row : list.Rows()) held.Add(row.GetField(column));
+  // Who has said no since he was taken off belongs there: somebody may have changed the files.
+  std::optional<std::unordered_map<std::string, int64_t>> nos;
+  const auto isFreed = [&](std::string_view entry) {
+    const auto removal = removed.find(LowerText(TrimView(entry)));
+    if (removal == removed.end()) return false;
+    if (KindOfList(listPath) != ListKind::Emails) return true;
+    if (!nos) nos = LatestNos(FolderOf(listPath));
+    const auto no = nos->find(KeyOfPerson(entry));
+    return no == nos->end() || no->second < removal->second;
+  };
   std::vector<std::string> lost;
   ForEachLine(known, [&](std::string_view line) {
-    if (IsRemoval(line) || removed.Has(line) || !held.Add(line)) return;
+    if (IsRemoval(line) || !held.Add(line) || isFreed(line)) return;
     lost.emplace_back(line);
     keep(line);
   });

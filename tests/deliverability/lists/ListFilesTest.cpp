@@ -1,5 +1,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/LostEntries.h"
@@ -244,6 +245,25 @@ TEST_F(Lists, WhoVanishesWithoutHavingBeenTakenOffIsLost) {
     KeepRemoved(path, {"d.example"});
     EXPECT_THAT(lost(own), IsEmpty());
   }
+}
+
+/// Somebody has changed the folder.
+TEST_F(Lists, ARemovalFreesNobodyWhoHasSaidNoSince) {
+  const TTemporaryFolder own;
+  const std::string path = folder / ListName::DefaultEmails;
+  const auto removal = [](const char *who, int64_t moment) {
+    return std::string(who) + "\t" + std::to_string(moment) + "000000000\n";
+  };
+  AddToBlacklist(path, {"a@x.example", "b@x.example", "c@x.example"});
+  EXPECT_THAT(LostEntries(path, own / ""), IsEmpty());
+  KeepSaidNoTo(folder / "", "letter", {"b@x.example", "c@x.example"});
+  const int64_t now = std::time(nullptr);
+  WriteFile(path, "");
+  WriteFile(path + BesideLists::Removed, removal("a@x.example", 4'070'908'800) + removal("b@x.example", now - 60) +
+                                             removal("c@x.example", now + 60));
+  for (int look = 0; look < 2; ++look)
+    EXPECT_THAT(LostEntries(path, own / ""), ElementsAre("a@x.example", "b@x.example"));
+  EXPECT_FALSE(TRemovals(path).IsFreedSince("a@x.example", now)) << "in the year 2099";
 }
 
 TEST_F(Lists, TheMarkersOfSourcesAreOneByteInTheFile) {
