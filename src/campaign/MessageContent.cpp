@@ -167,10 +167,11 @@ bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
   return found.mended;
 }
 
-/// What a message that was taken out of a mailbox says of him beside its addresses.
+/// What a message that was taken out of a mailbox says of him beside its addresses, and who else would hear of his clicks.
 static void ForgetReader(THTMLITEM &item) {
-  if (item.Opens(HtmlTag::A)) // mail programs that change a link keep its own address there
-    for (const char *copy : {"originalsrc", "data-saferedirecturl"})
+  if (item.Opens(HtmlTag::A) ||
+      item.Opens(HtmlTag::AREA)) // mail programs that change a link keep its own address there
+    for (const char *copy : {"originalsrc", "data-saferedirecturl", "ping"})
       if (!item.StringbyName(copy).empty()) item.ChangeParam(copy, "");
   if (item.Kind != HtmlItemKind::Text || item.Source.find("/qv/") == std::string_view::npos) return;
   const std::string words = DecodeEntities(item.Source), forAll = TextForAll(words); // of a mail as plain text

@@ -64,7 +64,8 @@ bool BeginsParagraph(std::string_view name) {
 
 /// Names mean something only on the page where they come from; programs are none of ours.
 bool KeepsAttribute(std::string_view name) {
-  return !IsOneOf(name, {"id", "lang", "srcset", "sizes", "contenteditable", "tabindex", "originalsrc", "shash"}) &&
+  return !IsOneOf(name,
+                  {"id", "lang", "srcset", "sizes", "contenteditable", "tabindex", "originalsrc", "shash", "ping"}) &&
          !name.starts_with("on") && !name.starts_with("data-") && !name.starts_with("aria-") &&
          name.find(':') == std::string_view::npos;
 }

@@ -76,6 +76,9 @@ TEST(MessageContent, NobodyClicksForTheReaderOfAFormerMessage) {
     content.SetSource("<a originalsrc=\"" + own + "\" href=\"" + address + "\">here</a>");
     EXPECT_EQ(content.GetSource(), "<a originalsrc=\"\" href=\"http://YourUnsubscribeLink\">here</a>");
   }
+  TMessageContent told;
+  told.SetSource("<a href=\"https://shop.example/\" ping=\"https://ads.example/\">here</a>");
+  EXPECT_THAT(told.GetSource(), testing::Not(testing::HasSubstr("ads.example"))) << "who hears of each click";
   for (const auto &[link, expected] : links) {
     TMessageContent content;
     content.SetSource("<a href=\"" + host + link + "\">here</a><img src=\"" + host + "ev?3&C1&-1&" + person + "\">");
