@@ -37,6 +37,8 @@ void TMissingObjects::Begin() {
 
 void TMissingObjects::Look() {
   if (!session_.Campaign.IsOpen()) return;
+  // Saving deletes the copies of those that have left the message.
+  std::erase_if(asked_, [&](const auto &address) { return !session_.Campaign.Content.ObjList().contains(address); });
   for (const std::string &address : session_.Campaign.Content.MissingObjects())
     if (IsExternal(address) && asked_.insert(address).second) waiting_.push_back(address);
   Next();

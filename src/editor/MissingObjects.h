@@ -1,5 +1,5 @@
 // Fetches the pictures and other objects of the web that the message shows and the campaign has no copy of yet. Several at
-// once, in the background; what can't be had is asked for again only when the campaign is opened again.
+// once, in the background; what can't be had is asked for again only when it comes into the message again.
 #pragma once
 #include "online/PageObjects.h"
 #include <QObject>

@@ -41,6 +41,12 @@ TEST(MissingObjects, AreFetchedOnceAndKeptInTheCampaign) {
   content.SetSource(html + "<img src='" + server.Address("/pay.csv") + "'><img src='" + server.Address("/last") + "'>");
   EXPECT_TRUE(WaitUntil([&] { return fetched == 8 && server.Requests().size() == 10; }, 10000));
   EXPECT_FALSE(FileExists(content.CacheFile(server.Address("/pay.csv")))) << "it would leave with the message";
+
+  content.SetSource("<p>words</p>");
+  DeleteFile(content.CacheFile(server.Address("/3"))); // as saving does
+  content.SetSource("<img src='" + server.Address("/3") + "'>");
+  EXPECT_TRUE(WaitUntil([&] { return fetched == 9; }, 10000));
+  EXPECT_TRUE(content.MissingObjects().empty());
 }
 
 } // namespace
