@@ -3,6 +3,7 @@
 #include "message/HtmlTokens.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
+#include <QByteArrayView>
 #include <QRegularExpression>
 #include <QStringList>
 #include <algorithm>
@@ -26,6 +27,22 @@ bool IsLinkTag(std::string_view source, std::string_view start) {
 bool GoesWithWords(std::string_view name) {
   return IsOneOf(name, {"a",  "p",  "div", "blockquote", "li", "ul", "ol", "dl",    "dt",    "dd",   "table",
                         "tr", "h1", "h2",  "h3",         "h4", "h5", "h6", "tbody", "thead", "tfoot"});
+}
+
+int SpanOf(std::string_view tag, std::string_view name) {
+  for (const THtmlAttribute &a : HtmlAttributes(tag))
+    if (a.Name == name) return std::max(1, QByteArrayView(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom)).toInt());
+  return 1;
+}
+
+bool IsCell(std::string_view name) { return IsOneOf(name, {"td", "th"}); }
+
+/// The tag of a cell that stands alone in its row.
+std::string AcrossAll(std::string tag, int columns) {
+  const std::vector<THtmlAttribute> attributes = HtmlAttributes(tag);
+  for (auto a = attributes.rbegin(); a != attributes.rend(); ++a)
+    if (IsOneOf(a->Name, {"rowspan", "colspan", "width"})) tag.erase(a->From - 1, a->To - a->From + 1);
+  return columns > 1 ? tag.insert(tag.find_first_of(" \t\r\n>"), " colspan=\"" + std::to_string(columns) + "\"") : tag;
 }
 
 } // namespace
@@ -149,6 +166,45 @@ std::vector<size_t> TWordsOfHtml::Places(bool ofLines) const {
   return places;
 }
 
+/// Where a cell spans several rows, these can't go without moving others aside: the words have one row across all columns.
+void TWordsOfHtml::JoinRows(size_t place) {
+  size_t from = place, to = 0; // the table around them, or its rows
+  for (int depth = 0; from > 0; --from) {
+    const TPart &part = parts_[from - 1];
+    if (part.Closes == "table") ++depth;
+    if (part.Opens == "table" && depth-- == 0) break;
+  }
+  struct TWhere {
+    size_t Row = 0, Cell = 0; // counted from 1
+  };
+  std::vector<TWhere> where(parts_.size());
+  TWhere at;
+  size_t cells = 0, rows = 0, ownTag = 0;
+  int depth = 0, columns = 0;
+  bool isMerged = false;
+  for (to = from; to < parts_.size() && depth >= 0; ++to) {
+    const TPart &part = parts_[to];
+    if (part.Closes == "table") --depth;
+    if (depth == 0 && part.Opens == "tr") at = {++rows, 0};
+    if (depth == 0 && IsCell(part.Opens)) {
+      at.Cell = ++cells;
+      if (to < place) ownTag = to;
+      if (at.Row == 1) columns += SpanOf(part.Source, "colspan");
+      isMerged |= SpanOf(part.Source, "rowspan") > 1;
+    }
+    where[to] = at;
+    if (depth == 0 && IsCell(part.Closes)) at.Cell = 0;
+    if (depth == 0 && part.Closes == "tr") at = {};
+    if (part.Opens == "table") ++depth;
+  }
+  const TWhere own = where[place];
+  if (!isMerged || !own.Cell) return;
+  for (size_t i = from; i < to; ++i)
+    if (where[i].Row && (where[i].Row != own.Row || (where[i].Cell && where[i].Cell != own.Cell)))
+      parts_[i] = {.Source = "", .Words = "", .IsText = true, .IsChanged = true};
+  parts_[ownTag].Source = AcrossAll(parts_[ownTag].Source, columns);
+}
+
 std::string TWordsOfHtml::Instead(const QString &words) const {
   const auto hasWords = [](const TPart &part) { return part.IsText && !part.Words.trimmed().isEmpty(); };
   const auto isPicture = [](const TPart &part) { return part.Opens == "img"; };
@@ -173,6 +229,7 @@ std::string TWordsOfHtml::Instead(const QString &words) const {
     other.parts_[places[i]].Words = lines.first(count).join('\n');
     lines.remove(0, count);
   }
+  if (places.size() == 1) other.JoinRows(places.front());
   return other.Html();
 }
 
@@ -185,6 +242,8 @@ std::string TWordsOfHtml::Html() const {
   };
   std::string html;
   std::vector<TElement> open{{"", 0}};
+  const bool isMerged = std::ranges::any_of(
+      parts_, [](const TPart &part) { return IsCell(part.Opens) && SpanOf(part.Source, "rowspan") > 1; });
   const auto close = [&] {
     const TElement inner = std::move(open.back());
     open.pop_back();
@@ -202,8 +261,9 @@ std::string TWordsOfHtml::Html() const {
     html += part.IsText && part.IsChanged ? HtmlToText(part.Words.toStdString()) : part.Source;
     if (part.Closes.empty() || std::ranges::find(open, part.Closes, &TElement::Name) == open.end()) continue;
     while (open.back().Name != part.Closes) close();
-    if (const TElement element = close(); element.HasLost && !element.Says && GoesWithWords(element.Name))
+    if (const TElement element = close(); element.HasLost && !element.Says && GoesWithWords(element.Name) &&
+                                          !(isMerged && element.Name == "tr")) // the others would move aside
       html.resize(element.At);
   }
-  return html;
+  return isMerged && open.front().HasLost && !open.front().Says ? "" : html;
 }

@@ -31,6 +31,7 @@ private:
   size_t MainWords(size_t from, size_t to) const;
   std::vector<size_t> Places(bool ofLines) const;
   bool IsWholeLine(size_t index) const;
+  void JoinRows(size_t place);
   std::vector<TPart> parts_;
   std::optional<TPlace> latest_; // where words were changed last, and in which part
   bool hasPicture_ = false;

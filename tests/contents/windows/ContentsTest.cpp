@@ -192,6 +192,24 @@ TEST_F(Contents, TheOthersReadNoEmptyPointsAndTables) {
     EXPECT_EQ(TWordsOfHtml(chosen).Instead("Soon"), expected);
 }
 
+/// The rows below would move aside.
+TEST_F(Contents, RowsThatShareACellStayWhole) {
+  const std::string first = "<tr><td rowspan=\"2\" style=\"color:red\">Monday</td><td>18:00</td></tr>",
+                    rows = first + "<tr><td>19:30</td></tr>",
+                    alone = "<tr><td colspan=\"2\" style=\"color:red\">None</td></tr>";
+  EXPECT_EQ(TWordsOfHtml(rows).Instead("None"), alone);
+  EXPECT_EQ(
+      TWordsOfHtml("<table><tbody>" + rows + "<tr><td>Friday</td><td>20:00</td></tr></tbody></table>").Instead("None"),
+      "<table><tbody>" + alone + "</tbody></table>");
+  EXPECT_EQ(TWordsOfHtml(rows).Instead("Tuesday\n17:00"),
+            "<tr><td rowspan=\"2\" style=\"color:red\">Tuesday</td><td>17:00</td></tr><tr><td></td></tr>");
+  TWordsOfHtml words(rows);
+  words.Change(words.Text().indexOf("19:30"), 5, "");
+  EXPECT_EQ(words.Html(), first + "<tr><td></td></tr>");
+  words.Change(0, words.Text().size(), "");
+  EXPECT_EQ(words.Html(), "");
+}
+
 TEST_F(Contents, TheOthersReadEachLineInItsCellOrPoint) {
   const std::string row = "<tr><td><b>Cake</b></td>\n<td>6</td></tr>", points = "<li>one</li><li>two</li>";
   for (const auto &[chosen, words, expected] :
