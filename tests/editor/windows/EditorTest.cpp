@@ -1365,6 +1365,56 @@ TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
   EXPECT_THAT(mergeFrom("b2", "a3"), testing::HasSubstr("a2<br>b2<br>a3<td>c2")) << "none is cut in two";
 }
 
+TEST_F(TEditorTest, WhatIsTypedAfterAChangeOfTheTableTakesNoCellsAway) {
+  const std::pair<void (Editor::*)(), const char *> cases[] = {
+      {&Editor::TableMergeCells, "a1b1b2!c1a2c2"},   {&Editor::TableInsertRow, "a1!b1c1a2b2c2"},
+      {&Editor::TableInsertColumn, "a1!b1c1a2b2c2"}, {&Editor::TableSplitCell, "a1!b1c1a2b2c2"},
+      {&Editor::TableDeleteRow, "a2b2!c2"},          {&Editor::TableDeleteColumn, "a1c1!a2c2"}};
+  for (const auto &[run, expected] : cases) {
+    Show("<table><tr><td>a1<td>b1<td>c1<tr><td>a2<td>b2<td>c2</table>");
+    GoTo("b2");
+    Eval("globalThis.last = getSelection().anchorNode");
+    GoTo("b1", Before);
+    Eval("getSelection().extend(last, 2)");
+    (editor.*run)();
+    Type("!");
+    EXPECT_EQ(Eval("document.body.textContent.replace(/\\s/g, '')").toString().toStdString(), expected);
+  }
+}
+
+/// The rows below would move into other columns.
+TEST_F(TEditorTest, RowsThatGoBesideAMergedCellShortenIt) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string page =
+                        "<table><tr><td rowspan=\"2\">Monday</td><td>18:00</td><td>Hall</td></tr><tr><td>19:30</td><td>"
+                        "Chapel</td></tr><tr><td>Friday</td><td>20:00</td><td>Church</td></tr></table>",
+                    friday = "<tr><td>Friday</td><td>20:00</td><td>Church</td></tr></table>";
+  const auto choose = [&](const char *first, const char *last) {
+    Show(page);
+    GoTo(last, Behind);
+    Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+    GoTo(first, Before);
+    Eval("getSelection().extend(...last)");
+  };
+  choose("18:00", "Chapel");
+  Press(Qt::Key_Delete);
+  EXPECT_EQ(Edited(), "<table><tr><td>Monday</td><td>&nbsp;</td><td>&nbsp;</td></tr>" + friday);
+  editor.Undo();
+  EXPECT_EQ(Edited(), page);
+  choose("18:00", "Chapel");
+  Type("x");
+  EXPECT_EQ(Edited(), "<table><tr><td>Monday</td><td>x</td><td>&nbsp;</td></tr>" + friday);
+  choose("18:00", "19:30");
+  editor.ClearSelection();
+  EXPECT_EQ(Edited(),
+            "<table><tr><td rowspan=\"2\">Monday</td><td>&nbsp;</td><td>&nbsp;</td></tr><tr><td>&nbsp;</td><td>"
+            "Chapel</td></tr>" +
+                friday);
+  choose("Chapel", "Friday");
+  editor.SetSelText("x");
+  EXPECT_THAT(Edited(), testing::HasSubstr("<td>19:30</td><td>x</td></tr><tr><td>&nbsp;</td><td>20:00</td>"));
+}
+
 /// On phones the column without cells would take its share of the width.
 TEST_F(TEditorTest, NoColumnStaysWithoutACell) {
   editor.SourceOptions.IndentSource = false;

@@ -203,7 +203,7 @@
       ? range.isPointInRange(n, end ? n.data.trimEnd().length : n.length - n.data.trimStart().length)
       : range.isPointInRange(n.parentNode, [...n.parentNode.childNodes].indexOf(n) + (end ? 1 : 0));
     if (!first || !inside(first, false) || !inside(last, true) || (replaces && seen.length === leaves.length))
-      return editor.removeFirstField(), deleteBelowTable(replaces), false;
+      return editor.removeFirstField(), deleteBelowTable(replaces), editor.clearCells() && !replaces;
     emptyPage();
     return true;
   }

@@ -266,6 +266,37 @@
       if (!left.some(row => begins(row[c], row[c - 1]))) deleteColumn(table, c);
   }
 
+  // Where a cell spans several rows: the engine would take away those that it has emptied, and the others would move aside.
+  editor.clearCells = () => {
+    const range = document.getSelection().getRangeAt(0), {startContainer, startOffset, endContainer, endOffset} = range;
+    const around = range.commonAncestorContainer, table = (around.nodeType === 1 ? around : around.parentElement).closest('table,td,th');
+    if (table?.localName !== 'table' || !grid(table).some((row, r) =>
+      range.intersectsNode(rowsOf(table)[r]) && row.some(cell => cell && cell.rowSpan !== 1))) return false;
+    const says = part => String(part).trim() || part.cloneContents().querySelector('img,hr,input');
+    const parts = [...table.rows].flatMap(row => [...row.cells]).filter(cell => range.intersectsNode(cell)).map(cell => {
+      const part = document.createRange();
+      part.selectNodeContents(cell);
+      if (cell.contains(startContainer)) part.setStart(startContainer, startOffset);
+      if (cell.contains(endContainer)) part.setEnd(endContainer, endOffset);
+      return {cell, part};
+    }).filter(({part}) => says(part));
+    if (!parts.length) return false;
+    const isEmpty = cell => !cell.textContent.trim() && !cell.querySelector('img,hr,input');
+    for (const {cell, part} of parts) {
+      if (isInField(cell)) {
+        cell.parentNode.remove();
+        continue;
+      }
+      part.deleteContents();
+      if (isEmpty(cell)) part.insertNode(document.createTextNode('\u00a0'));
+    }
+    const {part: first, cell: {parentNode: stays}} = parts.find(({cell}) => cell.isConnected) || parts[0];
+    if (stays.isConnected) document.getSelection().setPosition(first.startContainer, first.startOffset);
+    for (const row of new Set(parts.map(({cell}) => cell.parentNode)))
+      if (row !== stays && row.isConnected && [...row.cells].every(isEmpty)) deleteRow(table, rowsOf(table).indexOf(row));
+    return true;
+  };
+
   // The smallest rectangle around the cells that cuts none in two.
   function areaAround(cells, chosen) {
     const places = cells.flatMap((row, r) => row.map((cell, c) => chosen.has(cell) ? {r, c} : null)).filter(Boolean);
@@ -299,6 +330,7 @@
     span(into, 'colspan', columns);
     span(into, 'rowspan', rows);
     deleteUnused(table);
+    goToEnd(into); // cells that weren't chosen may stand between the ends of the selection now
   }
 
   // Copied cells take the places of the chosen ones and of empty ones beside these; for the others rows and columns are added.
@@ -408,10 +440,14 @@
     chooseCell(field.nextElementSibling?.cells[0] || field.cells[0]);
   });
 
-  // Where the row or the cell with the caret goes, the engine would go on in a field's row.
+  // Where the row or the cell with the caret goes, the engine would go on in a field's row. What is typed next takes the place
+  // of no cells.
   function stayIn(table, at, run) {
     run(at);
-    const {focusNode: node, isCollapsed} = document.getSelection();
+    const selection = document.getSelection(), range = selection.rangeCount && selection.getRangeAt(0);
+    if (range && table.contains(range.startContainer) && ![...table.querySelectorAll('td,th')].some(cell => cell.contains(range.commonAncestorContainer)))
+      selection.collapseToStart();
+    const {focusNode: node, isCollapsed} = selection;
     if (!table.isConnected || !isCollapsed || !/^(table|thead|tbody|tfoot|tr)$/.test(node?.localName)) return;
     const rows = grid(table), row = rows[Math.min(at.r, rows.length - 1)], cell = row?.[Math.min(at.c, row.length - 1)];
     cell ? goToEnd(cell) : goBehind(table);
