@@ -1404,6 +1404,13 @@ TEST_F(TEditorTest, RowsThatGoBesideAMergedCellShortenIt) {
   choose("18:00", "Chapel");
   Type("x");
   EXPECT_EQ(Edited(), "<table><tr><td>Monday</td><td>x</td><td>&nbsp;</td></tr>" + friday);
+  choose("18:00", "Chapel");
+  QInputMethodEvent composing("^", {}), done;
+  done.setCommitString("ê");
+  QApplication::sendEvent(editor.focusProxy(), &composing);
+  QApplication::sendEvent(editor.focusProxy(), &done);
+  const std::string composed = "<table><tr><td>Monday</td><td>ê</td><td>&nbsp;</td></tr>" + friday;
+  EXPECT_TRUE(WaitUntil([&] { return Edited() == composed; }, 5000)) << Edited();
   choose("18:00", "19:30");
   editor.ClearSelection();
   EXPECT_EQ(Edited(),
@@ -1413,6 +1420,14 @@ TEST_F(TEditorTest, RowsThatGoBesideAMergedCellShortenIt) {
   choose("Chapel", "Friday");
   editor.SetSelText("x");
   EXPECT_THAT(Edited(), testing::HasSubstr("<td>19:30</td><td>x</td></tr><tr><td>&nbsp;</td><td>20:00</td>"));
+
+  Show("<p>text above</p>" + page);
+  GoTo("Hall", Behind);
+  Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+  GoTo("above", Before);
+  Eval("getSelection().extend(...last)");
+  Press(Qt::Key_Delete);
+  EXPECT_THAT(Edited(), testing::HasSubstr("<table><tr><td>&nbsp;</td><td>19:30</td><td>Chapel</td></tr>" + friday));
 }
 
 /// On phones the column without cells would take its share of the width.

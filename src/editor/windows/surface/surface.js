@@ -554,6 +554,7 @@
   // An input method writes by itself, and only afterwards its text can come into the link that it was meant for.
   let composing = null; // {link: chosen, text: of it}
   document.addEventListener('compositionstart', () => {
+    if (selection().rangeCount && !selection().isCollapsed) editor.clearCells();
     endWithText();
     const link = chosenLink() || emptiedButton(), {node} = place();
     const at = link || (node?.nodeType === 3 && node.parentElement.closest('a[href]'));

@@ -266,9 +266,18 @@
       if (!left.some(row => begins(row[c], row[c - 1]))) deleteColumn(table, c);
   }
 
+  // A cell that goes together with the text above its table leaves one in the rows that stay.
+  function splitAtEnd({startContainer, endContainer: end}) {
+    const last = (end.nodeType === 1 ? end : end.parentElement).closest('td,th'), table = last?.closest('table');
+    if (!table || last.nextElementSibling || table.contains(startContainer) || isInField(last)) return;
+    const cells = grid(table), at = rowsOf(table).indexOf(last.parentNode);
+    for (const cell of new Set(cells[at])) if (cell && cell !== last && cell === cells[at + 1]?.[cells[at].indexOf(cell)]) split(table, place(cells, cell), cell);
+  }
+
   // Where a cell spans several rows: the engine would take away those that it has emptied, and the others would move aside.
   editor.clearCells = () => {
     const range = document.getSelection().getRangeAt(0), {startContainer, startOffset, endContainer, endOffset} = range;
+    splitAtEnd(range);
     const around = range.commonAncestorContainer, table = (around.nodeType === 1 ? around : around.parentElement).closest('table,td,th');
     if (table?.localName !== 'table' || !grid(table).some((row, r) =>
       range.intersectsNode(rowsOf(table)[r]) && row.some(cell => cell && cell.rowSpan !== 1))) return false;
