@@ -65,22 +65,26 @@ TDateTime ReadTime(std::string_view text) { return UTCToLocal(DecodeDateISO8601(
 
 } // namespace
 
-void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned) {
+std::vector<TPlannedSend> RememberPlannedSend(TSettings &settings, const TPlannedSend &planned) {
   settings.BeginUpdate();
-  ForgetPlannedSend(settings, planned);
+  std::vector<TPlannedSend> former = ForgetPlannedSend(settings, planned);
   settings.Write(Key, planned.CampaignFolder,
                  EncodeDateISO8601(LocalToUTC(planned.Time), true) + (planned.HasBegun ? "|begun|" : "|waits|") +
                      planned.CampaignId);
   settings.EndUpdate();
+  return former;
 }
 
-void ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign) {
+std::vector<TPlannedSend> ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign) {
+  std::vector<TPlannedSend> forgotten;
   for (const TPlannedSend &planned : PlannedSends(settings)) {
     const bool hasSameId = !planned.CampaignId.empty() && planned.CampaignId == ofCampaign.CampaignId;
     if (!hasSameId && planned.CampaignFolder != ofCampaign.CampaignFolder) continue;
     if (settings.Has(Key, planned.CampaignFolder)) settings.Erase(Key, planned.CampaignFolder);
     else settings.EraseKey(FormerKey);
+    forgotten.push_back(planned);
   }
+  return forgotten;
 }
 
 std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {

@@ -19,9 +19,9 @@ struct TPlannedSend {
   std::string CampaignId = {}; // finds the campaign under another name
   bool HasBegun = false;       // some have the message already
 };
-/// In the place of an earlier one of the same campaign.
-void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned);
-void ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign);
+/// In the place of earlier ones of the same campaign: these.
+std::vector<TPlannedSend> RememberPlannedSend(TSettings &settings, const TPlannedSend &planned);
+std::vector<TPlannedSend> ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign);
 /// The earliest first.
 std::vector<TPlannedSend> PlannedSends(const TSettings &settings);
 

@@ -137,6 +137,7 @@ void TSendSession::SetStage(SendStage stage) {
 void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
+  ForgetStart();
   const std::optional<TReplaced> replaced = std::exchange(replaced_, std::nullopt);
   Finish("");
   if (!replaced) return;
@@ -211,8 +212,31 @@ TSendSession::TDestCounts TSendSession::CalcDest(bool ofAllSittings) {
 
 // The online service
 
+/// The person has agreed to it: when the program dies while the service is asked, its next start asks about it.
+void TSendSession::RememberStart() {
+  if (order_.IsTest()) return;
+  const TCampaign &campaign = session_.Campaign;
+  const TPlannedSend send{campaign.Folder, order_.Start, campaign.Preferences.CampaignId, !Scheduled()};
+  try {
+    agreed_ = {send, RememberPlannedSend(session_.Settings, send)};
+  } catch (const ETovarelle &) { // a full disk, say: the send itself tells
+  }
+}
+
+/// It was refused, or given up.
+void TSendSession::ForgetStart() {
+  const std::optional<TAgreed> agreed = std::exchange(agreed_, std::nullopt);
+  if (!agreed || endsWithProgram_) return;
+  try {
+    ForgetPlannedSend(session_.Settings, agreed->Send);
+    for (const TPlannedSend &former : agreed->Former) RememberPlannedSend(session_.Settings, former);
+  } catch (const ETovarelle &) { // the next start asks once more
+  }
+}
+
 void TSendSession::Register() {
   SetStage(SendStage::Registering);
+  RememberStart();
   report_.KeepForDebug(order_.IsTest());
   registration_.OnRecord = [this](const std::string &line) { report_.AddRecord(line); };
   registration_.Start(order_, *Dialogs, [this](bool ok, const std::string &error) { Registered(ok, error); });
@@ -312,6 +336,7 @@ static void NoteWords(const TSession &session) try {
 
 void TSendSession::Begin() {
   checks_.ForgetDeleted();
+  agreed_.reset();
   replaced_.reset();
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;

@@ -126,6 +126,8 @@ private:
   void Refuse(const std::string &text);
   bool MayStart(bool test);
   void Register();
+  void RememberStart();
+  void ForgetStart();
   void Registered(bool ok, const std::string &error);
   void Begin();
   void WaitForTime();
@@ -190,12 +192,17 @@ private:
     TPlannedSend Plan;
     std::string Message; // the digest of what shall leave instead
   };
-  std::optional<TReplaced> replaced_;         // a session that was withdrawn, until this one begins
-  MendAt mendAt_ = MendAt::Nowhere;           // what stopped it
-  std::string plannedMessage_;                // its digest when the send began to wait
-  std::unique_ptr<TLockFile> planMark_;       // while it waits
-  std::chrono::steady_clock::time_point due_; // when its time had come
-  int sentWhenPlanned_ = 0;                   // people
+  struct TAgreed {
+    TPlannedSend Send;
+    std::vector<TPlannedSend> Former; // of the same campaign: they are still asked about when this one is refused
+  };
+  std::optional<TAgreed> agreed_;                               // while the online service is asked
+  std::optional<TReplaced> replaced_;                           // a session that was withdrawn, until this one begins
+  MendAt mendAt_ = MendAt::Nowhere;                             // what stopped it
+  std::string plannedMessage_;                                  // its digest when the send began to wait
+  std::unique_ptr<TLockFile> planMark_;                         // while it waits
+  std::chrono::steady_clock::time_point due_;                   // when its time had come
+  int sentWhenPlanned_ = 0;                                     // people
   TSmtpSetup plannedSender_;
   bool isLoginKnown_ = false;                  // its server has taken the login
   std::vector<std::string> plannedWithout_;    // what only other computers have

@@ -2987,6 +2987,45 @@ TEST_F(SendSession, ASendThatHasStoppedIsAskedAboutWhateverIsOpen) {
   EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty());
 }
 
+/// The service takes its time once the person has agreed.
+TEST_F(SendSession, ASendThatEndsWithTheProgramWhileTheServiceIsAskedIsAskedAbout) {
+  std::atomic<bool> isMute = false;
+  const TRawServer service([&](TRawServer::TConnection &connection, const std::string &) {
+    if (!isMute) connection.Send(TRawServer::Ok(EncodeURLBase64("|COK|st=5|CanTrack=1|", false)));
+    else connection.WaitForEnd();
+  });
+  services.Addresses["~qvservice"] = service.Address("/qv/account");
+  services.ApplyCheatsHosts();
+  MakeList(2);
+  const auto begin = [&](TDateTime scheduled) {
+    QObject::connect(&workspace->Sending, &TSendSession::StageChanged,
+                     [&](SendStage stage) { isMute = stage == SendStage::Registering; });
+    workspace->Sending.DoSendCampaign(false, scheduled);
+    ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Registering; }));
+  };
+  const TDateTime later = IncMinute(TDateTime::Now(), 60);
+  begin({});
+  workspace->Sending.Abort();
+  EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty());
+  RememberPlannedSend(workspace->Settings, {Folder(), later, campaign().Preferences.CampaignId});
+  begin({});
+  EXPECT_TRUE(PlannedSends(workspace->Settings).at(0).HasBegun);
+  workspace->Sending.Abort();
+  EXPECT_FALSE(PlannedSends(workspace->Settings).at(0).HasBegun) << "the plan is still asked about";
+
+  for (const bool isPlanned : {true, false}) {
+    begin(isPlanned ? later : TDateTime());
+    workspace.reset();
+    Start();
+    ask.Answer(Modal::Cancel); // later
+    if (!isPlanned) ask.Answer(Modal::Cancel);
+    ask.Asked.clear();
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+    workspace->Campaigns.RecallPlannedSends();
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(isPlanned ? "planned" : "2 recipients are still waiting")));
+  }
+}
+
 TEST_F(SendSession, EachPlannedSendIsAskedAbout) {
   MakeList(2);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
