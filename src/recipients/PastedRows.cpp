@@ -135,6 +135,12 @@ bool WouldReplacePeople(std::string_view cells, const std::vector<TRow> &rows, c
   return false;
 }
 
+bool MayHold(const TRow &row, int field, std::string_view line) {
+  const ContentKind kind = row.Table().GetFieldContent(field);
+  return kind == ContentKind::Email || IsEmail(TrimView(line)) || EmailsBesideNote(line).empty() ||
+         (kind == ContentKind::None && row.IsEmptyField(field)); // a remark: "moved from ann@x.example"
+}
+
 TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list, int chosen) {
   TPastedRows rows{.Lines = std::move(lines), .Columns = std::move(shown)};
   const std::string first = rows.Lines.substr(0, rows.Lines.find('\n'));

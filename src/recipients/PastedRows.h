@@ -30,6 +30,9 @@ PastedKind KindOfPasted(std::string_view cells);
 /// people. One column for `all` rows that are seen is theirs, unless it comes over the addresses.
 bool WouldReplacePeople(std::string_view cells, const std::vector<TRow> &rows, const std::vector<int> &fields, int all);
 
+/// The one line is a value for the cell, and not somebody with his remark who would take its place.
+bool MayHold(const TRow &row, int field, std::string_view line);
+
 /// Rows of it. A header line among them tells the columns; without one the values go to the `shown` columns in their
 /// order, but for addresses that stand elsewhere: they go to theirs. Values that don't fit so, or without any
 /// address, begin in the column that a person has `chosen`, as in a spreadsheet.

@@ -301,9 +301,9 @@ void TRecipientCommands::DVDoPaste() {
   const TRow row = Grid().GetCurrentRow();
   const TCol *col = Grid().GetSelectedCol();
   const bool onCell = Grid().GetSelectMode() == SelectMode::Cell && row && col;
-  const bool isValue =
-      onCell && TrimView(text).find('\n') == text.npos && std::count(text.begin(), text.end(), '@') < 2;
   const TDataList &list = recipients_.List();
+  const bool isLine = TrimView(text).find('\n') == text.npos && std::count(text.begin(), text.end(), '@') < 2;
+  const bool isValue = onCell && isLine && (text.find('\t') != text.npos || MayHold(row, col->Field, text));
   const bool areNamesDivided = !list.GetCount() || list.GetFieldByContent(ContentKind::FirstName) >= 0;
   const std::string pasted = text;
   const bool mayBeNotes = onCell && pasted.find('\t') == pasted.npos &&
@@ -316,7 +316,7 @@ void TRecipientCommands::DVDoPaste() {
   const bool areCells = TrimView(text).find_first_of("\n\t") != std::string_view::npos;
   if (!list.GetCount()) {
     recipients_.ImportText(text);
-  } else if (onCell && !areCells) {
+  } else if (onCell && !areCells && (isValue || !isLine)) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
   } else if (const std::optional<bool> intoCells = onCell ? AreForCells(text, mayBeNotes ? pasted : "") : false;
              !intoCells) {

@@ -393,6 +393,26 @@ TEST_F(RecipientsPage, LinesWithAddressesNeverFillTheCellsOfOthers) {
   }
 }
 
+TEST_F(RecipientsPage, ALineWithAnAddressReplacesNobodysValue) {
+  for (const char *column : {"Birthday", "Phone", "Nom", "Town", "Fee"})
+    for (const char *text :
+         {"Hug Fin <hug@x.example> no more mails", "hug@x.example no more mails", "hug@x.example\tno more mails"}) {
+      SCOPED_TRACE(std::string(column) + ": " + text);
+      Open("Email\tNom\tBirthday\tPhone\tTown\tFee\r\na@x.example\tAnn\t03/04/1950\t07700900001\tYork\t12\r\n");
+      const std::vector<std::string> before = Shown(column);
+      ask.LeavesTicks = true;
+      Grid().SetSelectedRow(0);
+      Grid().SetSelectedCol(*Grid().getColByCaption(column));
+      Copy(text);
+      ask.Answer(Modal::No); // add, where somebody keeps remarks
+      Run("TBXPaste");
+      ASSERT_EQ(List().GetCount(), 2);
+      EXPECT_EQ(Shown(column)[1], before[0]);
+      EXPECT_THAT(Shown("Email")[0], HasSubstr("hug@x.example"));
+      EXPECT_EQ(Shown("Email")[0] == "hug@x.example", std::string(text).find('\t') != std::string::npos);
+    }
+}
+
 TEST_F(RecipientsPage, TheMenuKeyOpensTheMenuAtTheRow) {
   Open(People);
   page->show();
