@@ -303,8 +303,8 @@ bool TContactRows::HaveNoWordInCommon() const {
   const auto words = [](const std::string &one, const std::string &other) {
     std::vector<std::string> all;
     for (const std::string_view name : {std::string_view(one), std::string_view(other)})
-      for (const std::string_view word : WordsOf(name))
-        if (!IsTitle(word)) all.push_back(TrimRightChars(LowerText(word), ".")); // "J."
+      for (const std::string_view word : WordsWithoutTitles(name))
+        all.push_back(TrimRightChars(LowerText(word), ".")); // "J."
     return all;
   };
   return !HaveWordInCommon(NameWords({first, last}), NameWords({knownFirst, knownLast})) &&

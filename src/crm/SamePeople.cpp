@@ -23,9 +23,13 @@ public:
   /// Lives until the next call.
   const std::string &Of(const TRow &contact) {
     words_.clear();
-    for (const ContactField field : {ContactField::FirstName, ContactField::LastName})
-      for (const std::string_view word : WordsOf(ValueOf(contact, field)))
-        if (const std::string_view folded = Folded(word); !folded.empty()) words_.push_back(folded);
+    for (const ContactField field : {ContactField::FirstName, ContactField::LastName}) {
+      const std::vector<std::string_view> all = WordsOf(ValueOf(contact, field));
+      for (size_t i = 0; i < all.size(); ++i)
+        if (const std::string_view folded = Folded(all[i]);
+            !folded.empty() && !(i + 1 < all.size() && IsTitle(all[i], all[i + 1])))
+          words_.push_back(folded);
+    }
     name_.clear();
     for (const std::string_view word : words_) name_ += word;
     name_ = InOneWord({name_}); // "Marie-Luise" is "Marieluise"

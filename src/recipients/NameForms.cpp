@@ -35,16 +35,20 @@ std::string WrittenOut(std::string word) {
 /// Each once, without titles.
 TWords WordsInOrder(const std::vector<std::string_view> &names) {
   TWords words;
-  for (const std::string_view name : names)
-    for (const std::string_view whole : WordsOf(name))
-      for (const std::string &part : ParseTokens(whole, ".")) {
+  for (const std::string_view name : names) {
+    const std::vector<std::string_view> all = WordsOf(name);
+    for (size_t i = 0; i < all.size(); ++i)
+      for (const std::string &part : ParseTokens(all[i], ".")) {
         std::string word;
         AppendCompared(word, part);
-        if (word.size() > 1 && IsTitle(part) && (words.empty() || !IsSuffix(word))) continue; // "Sr."
+        const bool isTitle =
+            part.size() < all[i].size() ? IsTitle(part + ".") : IsTitle(part, i + 1 < all.size() ? all[i + 1] : "");
+        if (word.size() > 1 && isTitle && (words.empty() || !IsSuffix(word))) continue; // "Sr."
         word = WrittenOut(std::move(word));
         if (word == "d" && !words.empty() && words.back() == "v") words.back() = "vd";
         else if (std::ranges::find(words, word) == words.end()) words.push_back(std::move(word));
       }
+  }
   return words;
 }
 

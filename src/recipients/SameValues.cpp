@@ -1,4 +1,5 @@
 #include "recipients/SameValues.h"
+#include "data/DictionaryList.h"
 #include "data/Folding.h"
 #include "recipients/NameForms.h"
 #include "shared/Charsets.h"
@@ -8,16 +9,16 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <iterator>
-#include <unordered_set>
+#include <unordered_map>
 
 namespace {
 
-/// Folded, and without dots.
-std::unordered_set<std::string> ReadTitles() {
-  std::unordered_set<std::string> titles;
+/// Folded, and without dots: whether it is a first name, too, as "Don", "Nat" and "Phil" are.
+std::unordered_map<std::string, bool> ReadTitles() {
+  std::unordered_map<std::string, bool> titles;
   for (const auto &[code, spellings] : TIni::FromFile(AssetsFolder() + "Loc/Greetings.dat").Values("Greeting"))
     for (std::string &word : ParseTokens(FoldText(Replace(DecodeMixed(spellings), "¤", " ")), " -./,&"))
-      titles.insert(std::move(word));
+      titles.emplace(word, IsFirstName(word));
   return titles;
 }
 
@@ -36,8 +37,7 @@ bool IsLastNameInCapitals(std::string_view word) {
 /// A blank and a word, for each but titles.
 std::string FoldedNames(std::string_view names) {
   std::string folded;
-  for (const std::string_view word : WordsOf(names))
-    if (!IsTitle(word)) AppendFolded(folded += ' ', word);
+  for (const std::string_view word : WordsWithoutTitles(names)) AppendFolded(folded += ' ', word);
   return folded;
 }
 
@@ -106,14 +106,22 @@ std::vector<std::string_view> WordsOf(std::string_view value) {
   return words;
 }
 
+std::vector<std::string_view> WordsWithoutTitles(std::string_view name) {
+  std::vector<std::string_view> words = WordsOf(name);
+  size_t kept = 0;
+  for (size_t i = 0; i < words.size(); ++i)
+    if (!IsTitle(words[i], i + 1 < words.size() ? words[i + 1] : "")) words[kept++] = words[i];
+  words.resize(kept);
+  return words;
+}
+
 std::vector<std::string> NameWords(const std::vector<std::string_view> &names) {
   std::vector<std::string> words;
   for (const std::string_view name : names)
-    for (const std::string_view word : WordsOf(name))
-      if (!IsTitle(word)) {
-        AppendCompared(words.emplace_back(), word);
-        std::erase(words.back(), '.');
-      }
+    for (const std::string_view word : WordsWithoutTitles(name)) {
+      AppendCompared(words.emplace_back(), word);
+      std::erase(words.back(), '.');
+    }
   std::ranges::sort(words);
   words.erase(std::unique(words.begin(), words.end()), words.end());
   return words;
@@ -144,7 +152,11 @@ TNameParts NameParts(std::string_view first, std::string_view last) {
   std::string_view whole = TrimView(first.empty() ? last : first);
   if (!first.empty() && !last.empty()) return {first, last};
   const auto firstWord = [&] { return whole.substr(0, whole.find(' ')); };
-  while (firstWord().size() < whole.size() && IsTitle(firstWord())) whole = TrimView(whole.substr(firstWord().size()));
+  while (firstWord().size() < whole.size()) {
+    const std::string_view behind = TrimView(whole.substr(firstWord().size()));
+    if (!IsTitle(firstWord(), behind.substr(0, behind.find(' ')))) break;
+    whole = behind;
+  }
   whole = WithoutSuffixes(whole);
   if (const size_t comma = whole.find(','); comma != whole.npos) {
     const std::string_view behind = TrimView(whole.substr(comma + 1));
@@ -191,10 +203,22 @@ bool IsMistyped(std::string_view address, std::string_view other) {
 
 bool IsInCapitals(std::string_view name) { return LowerText(name) != name && UpperText(name) == name; }
 
-bool IsTitle(std::string_view word) {
-  static const std::unordered_set<std::string> titles = ReadTitles();
+bool IsFirstName(std::string_view word) {
+  TDicoPrenoms::TPrenom found;
+  const auto names = LockDictionaries().GetDefault(2);
+  return names && names->GetBestPrenom(word, found);
+}
+
+bool IsTitle(std::string_view word, std::string_view next) {
+  static const std::unordered_map<std::string, bool> titles = ReadTitles();
   const std::vector<std::string> parts = ParseTokens(FoldText(word), "."); // "Dr.med."
-  return std::ranges::all_of(parts, [](const std::string &part) { return titles.contains(part); });
+  bool mayBeName = word.find('.') == word.npos;
+  for (const std::string &part : parts) {
+    const auto title = titles.find(part);
+    if (title == titles.end()) return false;
+    mayBeName &= title->second;
+  }
+  return parts.empty() || !mayBeName || IsFirstName(next);
 }
 
 bool IsSuffix(std::string_view word) {
@@ -205,12 +229,11 @@ bool IsSuffix(std::string_view word) {
 std::string LastNameIn(const std::string &name, std::string_view first, const std::string &last) {
   const std::string firstNames = FoldedNames(first) + ' ', known = FoldedNames(last);
   const auto isFirst = [&](std::string_view word) {
-    return firstNames.find(FoldedNames(word) + ' ') != firstNames.npos; // a title, too
+    return firstNames.find(FoldedNames(word) + ' ') != firstNames.npos;
   };
-  const std::vector<std::string_view> all = WordsOf(name);
-  const bool isWhole = std::ranges::any_of(all, [&](std::string_view word) { return !IsTitle(word) && isFirst(word); });
-  if (!isWhole || FoldedNames(name) == known) return name;
-  std::vector<std::string_view> words = WordsOf(std::string_view(name).substr(0, name.find(','))); // "Schäfer, Jürgen"
+  if (std::ranges::none_of(WordsWithoutTitles(name), isFirst) || FoldedNames(name) == known) return name;
+  std::vector<std::string_view> words =
+      WordsWithoutTitles(std::string_view(name).substr(0, name.find(','))); // "Schäfer, Jürgen"
   words.erase(words.begin(), std::ranges::find_if_not(words, isFirst));
   while (!words.empty() && isFirst(words.back())) words.pop_back();
   if (words.empty()) return last;

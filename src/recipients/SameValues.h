@@ -11,6 +11,7 @@ std::string_view PlainNumber(std::string_view value);
 void AppendCompared(std::string &out, std::string_view value);
 /// Names stand in one column or in two, and the last one may come first. Numbers are no words.
 std::vector<std::string_view> WordsOf(std::string_view value);
+std::vector<std::string_view> WordsWithoutTitles(std::string_view name);
 /// Of a person's names, compared, in the order of the alphabet, each once and without titles: "Dr. Anne Martin" is "MARTIN, Anne".
 std::vector<std::string> NameWords(const std::vector<std::string_view> &names);
 /// Of two people's words, as NameWords gives them.
@@ -27,8 +28,11 @@ TNameParts NameParts(const TRow &row, const std::vector<int> &columns);
 /// The same for a list that has a column for each: nothing but titles is lost, "Carla", "Maria Vega".
 TNameParts DividedName(std::string_view name);
 bool IsInCapitals(std::string_view name);
-/// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
-bool IsTitle(std::string_view word);
+/// The dictionary has it.
+bool IsFirstName(std::string_view word);
+/// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere. Don is one before "Juan", and a first
+/// name alone or before "Wood": `next` is the word behind it.
+bool IsTitle(std::string_view word, std::string_view next = "");
 /// "Jr.", "III", "MBA": stands behind names in some lists. Folded and without dots.
 bool IsSuffix(std::string_view word);
 /// Some lists have one column for names: "Herr Jürgen Schäfer" is Schäfer where Jürgen is known. `last` is known, too, and stays

@@ -1,5 +1,4 @@
 #include "recipients/WordsBeside.h"
-#include "data/DictionaryList.h"
 #include "recipients/NameForms.h"
 #include "recipients/SameValues.h"
 #include "shared/Charsets.h"
@@ -59,12 +58,6 @@ std::vector<std::string> WordsIn(std::string_view text) {
   for (std::string &word : words) UnWrap(word, '\'', '\'');
   std::erase_if(words, [](const std::string &word) { return !HasLetters(word); });
   return words;
-}
-
-bool IsFirstName(std::string_view word) {
-  TDicoPrenoms::TPrenom found;
-  const auto names = LockDictionaries().GetDefault(2);
-  return names && names->GetBestPrenom(word, found);
 }
 
 /// "jd@x.example" is Jean Dupont's.
@@ -148,7 +141,8 @@ Beside ReadWords(std::string_view text, std::string_view address, Leading leadin
   words.erase(words.begin(), std::ranges::find_if_not(words, IsHarmlessWord));
   const bool hasTitle = !IsSmall(words.front()) && IsTitle(words.front());
   std::erase_if(words, [](const std::string &word) {
-    return IsTitle(word) || (IsSmall(word) && (IsParticle(word) || IsHarmlessWord(word) || word == "sans"));
+    return IsTitle(IsSmall(word) ? word + "." : word) ||
+           (IsSmall(word) && (IsParticle(word) || IsHarmlessWord(word) || word == "sans"));
   });
   if (words.empty()) return Beside::Nothing;
   if (words.size() > longest) return Beside::Note;

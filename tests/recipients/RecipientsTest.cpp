@@ -6,6 +6,7 @@
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
 #include "recipients/RecipientColumns.h"
+#include "recipients/SameValues.h"
 #include "shared/Strings.h"
 #include <ctime>
 #include <filesystem>
@@ -71,6 +72,23 @@ TEST_F(Recipients, WhoMarriesOrMovesKeepsWhatOnlyTheFormerRowSays) {
   recipients.DeleteMarked(recipients.View);
   EXPECT_THAT(Values("Shop"), ElementsAre("Nord", "Nord", "Nord", "Nord"));
   EXPECT_THAT(Values("Bon"), ElementsAre("V1", "V2", "", "")) << "relatives and colleagues share an address";
+}
+
+TEST_F(Recipients, AFirstNameThatIsATitleElsewhereIsAName) {
+  for (const auto &[don, sue] : {std::pair("Don\tWood", "Sue\tWood"),
+                                 {"Nat\tMoore", "Kim\tMoore"},
+                                 {"Pol\tGarcía Gil", "Ana\tGarcía Gil"},
+                                 {"\tDon Wood", "\tSue Wood"},
+                                 {"\tWood, Phil", "\tWood, Ann"}}) {
+    const std::string person = std::string(don) + "\t0770", other = std::string(sue) + "\t0770";
+    Open("Email\tVorname\tNachname\tTel\r\na@x.example\t" + person + "\r\na@x.example\t" + other + "\r\n");
+    recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+    ask.Answer(Modal::Yes);
+    recipients.DeleteMarked(recipients.View);
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("Apparently other people")) << don;
+  }
+  for (const auto &[titled, plain] : {std::pair("Don Juan", "Juan"), {"Dr. phil. Eva", "Eva"}, {"Herr", ""}})
+    EXPECT_EQ(NameWords({titled, "Pérez"}), NameWords({plain, "Pérez"}));
 }
 
 TEST_F(Recipients, TheRowThatStaysHasTheLatestValuesOfItsPerson) {
