@@ -1,5 +1,6 @@
 #include "recipients/Mailboxes.h"
 #include "data/Folding.h"
+#include "deliverability/bounces/Wishes.h"
 #include "recipients/NameForms.h"
 #include "recipients/WordsBeside.h"
 #include "shared/Charsets.h"
@@ -31,8 +32,12 @@ std::vector<TFoundAddress> AddressesOn(std::string_view line) {
 /// "Anne Martin (pays in May)" is a name with a note: each of its parts counts.
 struct TPart {
   bool HasNote = false;
-  std::string Name;
+  std::string Name, Details;
 };
+
+void AddDetails(std::string &details, std::string_view words) {
+  if (!words.empty()) details.append(details.empty() ? "" : ", ").append(words);
+}
 
 /// "Carla" in "Write to Carla".
 std::string WithoutPoliteness(std::string_view text) {
@@ -52,13 +57,22 @@ TPart ReadPart(std::string_view text, std::string_view address, Leading leading)
     if (const size_t word = parts.find_last_of(" \n", dot) + 1; dot - word >= longestAbbreviation) parts[dot] = '\n';
   const size_t begin = std::min(text.find_first_not_of("0123456789 "), text.size()); // "12 Anne Martin"
   TPart read{HasOtherNumber(begin < text.size() && text[begin] > '9' ? text.substr(begin) : text)};
-  if (AreHarmless(text)) return read;
+  const auto addDetails = [&](std::string_view words) { // greetings tell nothing
+    if (words.find_first_of("0123456789") != words.npos) AddDetails(read.Details, TrimView(words));
+  };
+  if (AreHarmless(text)) {
+    addDetails(text);
+    return read;
+  }
   const bool isLastNext = !parts.ends_with('\n');
   const std::vector<std::string> all = ParseTokens(parts, "\n");
   for (const std::string &part : all) {
     const bool isNext = isLastNext && &part == &all.back();
     const Beside kind = ReadWords(part, address, isNext ? leading : Leading::Sign);
-    if (kind == Beside::Nothing) continue;
+    if (kind == Beside::Nothing) {
+      addDetails(part);
+      continue;
+    }
     if (kind == Beside::Note || !read.Name.empty()) read.HasNote = true;
     else read.Name = TrimRightChars(WithoutPoliteness(part), " -–,;");
   }
@@ -105,7 +119,8 @@ std::string CellWithNote(const std::string &address, const std::string &note) {
 
 std::string ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
   const std::vector<TFoundAddress> addresses = AddressesOn(line);
-  const bool isBetweenSemicolons = line.find(';') != line.npos, hasBrackets = line.find('<') != line.npos;
+  const bool isBetweenSemicolons = line.find(';') != line.npos, hasBrackets = line.find('<') != line.npos,
+             isOnly = addresses.size() == 1;
   size_t behind = 0;
   const bool areLastFirst =
       std::ranges::all_of(addresses, [&](const TFoundAddress &each) { // "Martin, Anne <...>, Hill, Bob <...>"
@@ -115,16 +130,24 @@ std::string ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) 
   const size_t first = people.size();
   bool hasNote = false;
   size_t from = 0;
+  std::string details; // of who comes next
+  const auto addDetails = [&](const std::string &words) {
+    AddDetails(people.size() > first ? people.back().Details : details, words);
+  };
   const auto addOther = [&](const std::string &words) { // no address is his
     const TPart part = ReadPart(words, "", Leading::Sign);
     hasNote |= part.HasNote;
-    if (!part.HasNote && !part.Name.empty()) people.push_back({part.Name, "", ""});
+    if (part.HasNote) return;
+    if (part.Name.empty()) addDetails(part.Details);
+    else if (isOnly) addDetails(words); // "York"
+    else people.push_back({.Address = part.Name, .Details = part.Details});
   };
   const auto addBehind = [&](const std::string &words) { // "anne@x.example (Anne Martin)"
     TMailbox &person = people.back();
     const TPart part = ReadPart(words, person.Address, Leading::Sign);
     hasNote |= part.HasNote || (!part.Name.empty() && !person.Name.empty() && part.Name != person.Name);
     if (person.Name.empty() && !part.HasNote) person.Name = part.Name;
+    addDetails(part.Details);
   };
   for (const auto &[address, begin, end] : addresses) {
     std::string before(line.substr(from, begin - from));
@@ -154,15 +177,19 @@ std::string ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) 
     const bool isNameBefore =
         next.empty() && !isQuoted && !isBracket && !hasBrackets && !parts.empty(); // "Anne Martin, anne@x.example"
     if (isNameBefore) {
-      next = parts.back();
-      parts.pop_back();
+      const std::string &whole = parts.front(); // "Anne Martin, York, anne@x.example"
+      const bool isWhole = isOnly && whole.find(' ') != whole.npos && BeginsWithFirstName(whole);
+      const auto named = isWhole ? parts.begin() : parts.end() - 1;
+      next = *named;
+      parts.erase(named);
     }
     std::string lastName;
-    if (!next.empty() && !parts.empty() && !isNameBefore) { // "Martin, Anne <"
+    if (!next.empty() && !parts.empty() &&
+        (!isNameBefore || (isOnly && next.find(' ') == next.npos))) { // "Martin, Anne <"
       const std::string &last = parts.back();
       const std::vector<std::string> others = ParseTokens(next, " ");
       const auto blanks = std::ranges::count(last, ' ');
-      const bool isAlone = isBetweenSemicolons || addresses.size() == 1,
+      const bool isAlone = isBetweenSemicolons || isOnly,
                  mayBeLast = areLastFirst || (isFirst && !BeginsWithFirstName(last)) || (isAlone && blanks == 0) ||
                              IsInAddress(last, address);
       if (!last.empty() && LowerText(last) != last && blanks < 3 && last.find_first_of(":.!?") == last.npos &&
@@ -180,20 +207,29 @@ std::string ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) 
                   (next.find(' ') == next.npos || !isFirst);
       hasNote |= part.HasNote && !isOwnNote;
       if (!part.HasNote) name = part.Name;
+      AddDetails(details, part.Details);
       if (!lastName.empty() && !name.empty()) name = lastName + ", " + name;
       else if (!lastName.empty()) addOther(lastName);
     }
     isOwnNote |= !name.empty() && !IsEmail(CorrectEmail(UpperText(name) + " <a@x.example>"));
     if (isOwnNote) people.push_back({address, "", name.empty() ? next : name});
     else people.push_back({address, name, ""});
+    people.back().Details = std::exchange(details, "");
   }
   std::vector<std::string> tail =
       StringToList(Replace(Replace(Replace(line.substr(from), "\"", ""), ">", ""), ";", ","), ',');
-  for (size_t i = 0; i < tail.size(); ++i) i ? addOther(Trim(tail[i])) : addBehind(Trim(tail[i]));
+  for (size_t i = 0; i < tail.size(); ++i) {
+    std::string words = Trim(tail[i]);
+    i ? addOther(words) : addBehind(words);
+    UnWrap(words, '(', ')');
+    if (people.back().Details.find(words) == words.npos && AreHarmless(words) && LowerText(words) != UpperText(words) &&
+        !IsAnd(words) && !IsClosing(words))
+      addDetails(words); // "new"
+  }
   if (!hasNote) return "";
   std::string words = WordsWithout(line, addresses);
   for (size_t i = first; i < people.size(); ++i)
-    if (people[i].Note.empty()) people[i].Note = words;
+    if (people[i].Note.empty()) people[i] = {people[i].Address, people[i].Name, words};
   return words;
 }
 

@@ -4,9 +4,10 @@
 #include <string_view>
 #include <vector>
 
-/// A row. `Note`: what else is said there; nobody is written to before a person has read it.
+/// A row. `Note`: what else is said there; nobody is written to before a person has read it. `Details` are harmless, such as a
+/// telephone.
 struct TMailbox {
-  std::string Address, Name, Note;
+  std::string Address, Name, Note, Details;
 };
 
 /// Adds those on the line, also who lacks an address. Words that are no names hold for everybody on it; they are returned.

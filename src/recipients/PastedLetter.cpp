@@ -140,11 +140,6 @@ bool AreCapitalized(std::string_view words) {
                              [](const std::string &word) { return LowerText(word) != word || AreHarmless(word); });
 }
 
-bool IsAnd(std::string_view word) {
-  constexpr std::string_view words[] = {"and", "und", "et", "y", "e", "&", "+"};
-  return std::ranges::find(words, word) != std::end(words);
-}
-
 /// What a line without an address says: each of its parts counts.
 Beside ReadSentence(std::string_view line) {
   Beside all = Beside::Nothing;
@@ -193,6 +188,8 @@ private:
   }
 
   void EndParagraph() {
+    if (People.size() > begin_) AddDetails(People.back());
+    details_.clear();
     paragraphs_.push_back({begin_, People.size(), ""});
     begin_ = People.size();
     isContinued_ = false;
@@ -200,8 +197,13 @@ private:
     isHeadingApart_ |= !isHeadingUsed_; // blank lines stand between all of them, perhaps
   }
 
+  void AddDetails(TMailbox &person) {
+    Add(person.Details, details_);
+    details_.clear();
+  }
+
   void Read(std::string_view line) {
-    if (heading_.empty() && !isContinued_ && IsEmail(line)) { // of a long list
+    if (heading_.empty() && details_.empty() && !isContinued_ && IsEmail(line)) { // of a long list
       People.push_back({std::string(line), "", ""});
       return;
     }
@@ -223,6 +225,7 @@ private:
       sentenceNote_.clear();
     }
     const std::string note = ReadMailboxes(line, People);
+    AddDetails(People[areDetailsAhead_ || begin == begin_ ? begin : begin - 1]);
     const bool isFirstNote = sentenceNote_.empty();
     Add(sentenceNote_, note);
     for (size_t i = isFirstNote ? sentence_ : begin; i < People.size() && !sentenceNote_.empty(); ++i)
@@ -253,6 +256,9 @@ private:
     if (isHarmless && line.find_first_of("0123456789") == line.npos) {
       isLetter_ = true;
       isSignedOff_ |= isBelow_;
+    } else if (isHarmless && !isSignedOff_) { // "04109 Leipzig"
+      if (details_.empty()) areDetailsAhead_ = People.size() == begin_ || (areDetailsAhead_ && !isBelow_);
+      Add(details_, line);
     }
     if (isHarmless || (isSignedOff_ && AreCapitalized(line))) return;
     const bool isSignature = isBelow_ && isLetter_ && line.find(' ') == line.npos;
@@ -306,7 +312,8 @@ private:
   std::vector<TParagraph> paragraphs_;
   std::vector<TWords> others_;
   size_t begin_ = 0, sentence_ = 0; // the first person of the paragraph, and of the sentence
-  std::string sentenceNote_, heading_, forAll_;
+  std::string sentenceNote_, heading_, forAll_, details_;
+  bool areDetailsAhead_ = false; // of those who stand below
   std::string_view unaddressed_;
   bool isShort_, isBelow_ = false, isFooter_ = false, isLetter_ = false, isSignedOff_ = false, isContinued_ = false;
   bool isHeadingUsed_ = true, isHeadingApart_ = false;
@@ -314,17 +321,20 @@ private:
 
 std::string RowsOf(const std::vector<TMailbox> &people, bool areNamesDivided) {
   const bool haveNames = std::ranges::any_of(people, [](const TMailbox &one) { // or signs that stand between columns
-    return !one.Name.empty() || (one.Address + one.Note).find_first_of(",;|") != std::string::npos;
+    return !(one.Name + one.Details).empty() || (one.Address + one.Note).find_first_of(",;|") != std::string::npos;
   });
+  const bool haveDetails = std::ranges::any_of(people, [](const TMailbox &one) { return !one.Details.empty(); });
   std::string rows;
   if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName);
   if (haveNames && areNamesDivided) rows += "\t" + TDataContents::NameFromContent(ContentKind::FirstName);
+  if (haveDetails) rows += "\t" + Loc("qsWordsColumn");
   if (haveNames) rows += "\n";
-  for (const auto &[address, name, note] : people) {
+  for (const auto &[address, name, note, details] : people) {
     const TNameParts parts = areNamesDivided ? DividedName(name) : TNameParts{"", name};
     rows += note.empty() ? address : CellWithNote(address, note);
     if (haveNames) rows.append("\t").append(parts.Last);
     if (haveNames && areNamesDivided) rows.append("\t").append(parts.First);
+    if (haveDetails) rows.append("\t").append(details);
     rows += "\n";
   }
   return rows;

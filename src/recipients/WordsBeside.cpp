@@ -160,3 +160,8 @@ Beside ReadWords(std::string_view text, std::string_view address, Leading leadin
   const bool isUnknown = std::ranges::none_of(words, isKnown);
   return isBracket && isUnknown && words.size() > 1 && !IsInCapitals(text) ? Beside::Name : Beside::Note;
 }
+
+bool IsAnd(std::string_view word) {
+  constexpr std::string_view words[] = {"and", "und", "et", "y", "e", "&", "+"};
+  return std::ranges::find(words, word) != std::end(words);
+}

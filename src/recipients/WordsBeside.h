@@ -18,3 +18,4 @@ bool BeginsWithFirstName(std::string_view words);
 bool IsInAddress(std::string_view word, std::string_view address);
 /// Nothing but greetings, thanks, numbers, streets and the like.
 bool AreHarmless(std::string_view words);
+bool IsAnd(std::string_view word);

@@ -114,3 +114,25 @@ TEST_F(PastedPeople, WhoLacksAnAddressAmongOthersIsNamed) {
     EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("Bob Hill"));
   }
 }
+
+TEST_F(PastedPeople, HarmlessWordsStayWithTheirPerson) {
+  for (const auto &[text, notes] : {
+           std::pair("Pam Lee <pam@>, York, 01904 960123", "York, 01904 960123"),
+           {"Pam Lee <pam@>, 01904 960123\nRex Orr <rex@> 01904 960124", "01904 960123|01904 960124"},
+           {"Pam Lee <pam@>, 01904 960123, Rex Orr <rex@>, 01904 960124", "01904 960123|01904 960124"},
+           {"Pam Lee, York, pam@, tel. 01904 960123", "York, tel. 01904 960123"},
+           {"Pam Lee - Tel. 01904 960123 <pam@>", "Tel. 01904 960123"},
+           {"Pam Lee <pam@> (new)", "new"},
+           {"Pam Lee\nHauptstr. 5\n04109 Leipzig\npam@\nRex Orr\nHauptstr. 7\nrex@",
+            "Hauptstr. 5; 04109 Leipzig|Hauptstr. 7"},
+           {"Pam Lee <pam@>\nHauptstr. 5\nRex Orr <rex@>\nHauptstr. 7\n\nRegards,\nEva Kern\nHauptstr. 9",
+            "Hauptstr. 5|Hauptstr. 7"},
+       }) {
+    const std::string pasted = WithAddresses(text);
+    EXPECT_EQ(Usable(pasted), std::string(notes).find('|') == std::string::npos ? "pam" : "pam rex") << pasted;
+    std::string found;
+    for (const std::string &note : Values("Notes")) found += (found.empty() ? "" : "|") + note;
+    EXPECT_EQ(found, notes) << PeopleOfMail(pasted, true);
+    EXPECT_THAT(PeopleOfMail(pasted, true), testing::HasSubstr("\tLee\tPam\t"));
+  }
+}
