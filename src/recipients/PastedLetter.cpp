@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "data/DataContents.h"
 #include "data/Folding.h"
+#include "deliverability/bounces/Wishes.h"
 #include "recipients/Mailboxes.h"
 #include "recipients/SameValues.h"
 #include "recipients/WordsBeside.h"
@@ -140,6 +141,37 @@ bool AreCapitalized(std::string_view words) {
                              [](const std::string &word) { return LowerText(word) != word || AreHarmless(word); });
 }
 
+/// "Hola Marta, te paso los que faltan en la lista del club:" says nothing of the people below.
+bool IsIntroduction(std::string_view line) {
+  static const std::string known =
+      " " +
+      FoldText("i'm i am sending you from of at our my te os le paso mando envío que faltan en del de con "
+               "ich schicke dir euch noch fehlen von vom aus dem kurs je t'envoie vous envoie qui manquent du des "
+               "club clubs verein vereins association asociación fair feria messe foire course curso cours "
+               "workshop taller atelier event evento veranstaltung événement party fiesta fest fête concert "
+               "concierto konzert class clase klasse classe group grupo gruppe groupe team equipo équipe meeting "
+               "reunión treffen réunion school escuela schule école trip viaje ausflug spring summer autumn winter "
+               "primavera verano otoño invierno frühling sommer herbst printemps été automne hiver") +
+      " ";
+  const auto isKnown = [](const std::string &word) {
+    return AreHarmless(word) || known.find(" " + FoldText(word) + " ") != known.npos;
+  };
+  return line.ends_with(':') && std::ranges::all_of(ParseTokens(line, ",:"), [&](const std::string &part) {
+           return (IsClosing(Trim(part)) && AreCapitalized(part)) ||
+                  std::ranges::all_of(ParseTokens(part, " "), isKnown);
+         });
+}
+
+/// "Un abrazo, Sole", "Sent from my phone".
+bool AreRegards(std::string_view line) {
+  constexpr size_t longest = 3; // names
+  const size_t end = std::min(line.find_first_of(",!"), line.size());
+  const std::string first(line.substr(0, end)), rest(line.substr(end));
+  const bool isGreeting = AreHarmless(first.substr(0, first.find(' '))); // "Hello Ann has died"
+  return (AreHarmless(first) || (IsClosing(first) && !isGreeting)) && AreCapitalized(rest) &&
+         ParseTokens(rest, " ,!").size() <= longest && !MayBeNo(std::string(line));
+}
+
 /// What a line without an address says: each of its parts counts.
 Beside ReadSentence(std::string_view line) {
   Beside all = Beside::Nothing;
@@ -250,9 +282,10 @@ private:
     const ContentKind column = TDataContents::FromHeader(line);
     if (People.empty() && (column == ContentKind::Email || column == ContentKind::LastName)) return;
     const Beside kind = ReadSentence(line);
+    if (IsIntroduction(line)) return SetHeading("");
     if (line.ends_with(':')) return SetHeading(kind == Beside::Note ? TrimRightChars(line, " :") : "");
-    const bool isHarmless =
-        kind == Beside::Nothing || (kind == Beside::Name && AreHarmless(line.substr(0, line.find_first_of(" ,"))));
+    const bool isHarmless = kind == Beside::Nothing || (isBelow_ && AreRegards(line)) ||
+                            (kind == Beside::Name && AreHarmless(line.substr(0, line.find_first_of(" ,"))));
     if (isHarmless && line.find_first_of("0123456789") == line.npos) {
       isLetter_ = true;
       isSignedOff_ |= isBelow_;

@@ -136,3 +136,18 @@ TEST_F(PastedPeople, HarmlessWordsStayWithTheirPerson) {
     EXPECT_THAT(PeopleOfMail(pasted, true), testing::HasSubstr("\tLee\tPam\t"));
   }
 }
+
+TEST_F(PastedPeople, GreetingsAndRegardsAreNoNotes) {
+  for (const auto &[above, below] :
+       {std::pair("Hola Marta, te paso los que faltan en la lista del club:\n\n", "\n\nUn abrazo, Sole"),
+        {"Dear Sue,\nhere are the people from the spring fair:\n\n", "\n\nThanks, Meg\nSent from my phone"}}) {
+    const std::string pasted =
+        WithAddresses(above + std::string("Pam Lee <pam@>\nRex Orr <rex@> passed away\neva@") + below);
+    EXPECT_EQ(Usable(pasted), "pam eva") << PeopleOfMail(pasted, true);
+    EXPECT_EQ(ask.Ticks.rows.at(0).text, "Rex Orr passed away");
+  }
+  for (const char *text :
+       {"Hola Marta, te paso los difuntos del club:\npam@", "Dear Sue, these have left the club:\npam@",
+        "pam@\n\nThanks, remove her", "pam@\n\nBaja, Pam", "pam@\n\nHello, Pam has died", "pam@\n\nHello Pam has died"})
+    EXPECT_EQ(Usable(WithAddresses(text)), "") << text;
+}
