@@ -8,6 +8,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstddef>
+#include <cstdlib>
 #include <iterator>
 #include <span>
 #include <unordered_map>
@@ -22,10 +23,30 @@ constexpr std::ptrdiff_t MostAskedAbout = 9;
 
 uint64_t WithoutMark(const TSeenAddress &seen) { return seen.Address & ~TSeenAddresses::Beside; }
 
+/// Of somebody with these names at an address, and of nobody else: neither is he found by it.
+uint64_t OnlyAt(uint64_t address, uint64_t known) {
+  return SeenPerson(std::to_string(known) + ' ' + std::to_string(address), SeenBy::Value);
+}
+
+/// "03/04/1950" and "1950-4-3" alike. Empty for other values, and for the 1 January that stands where nobody knows the day.
+std::string DayOfBirth(std::string_view value) {
+  constexpr size_t parts = 3;
+  std::vector<int> numbers;
+  for (const std::string &part : ParseTokens(value, " ./-T"))
+    if (numbers.size() < parts) numbers.push_back(IsInCharSet(part, "0123456789") ? std::atoi(part.c_str()) % 100 : 0);
+  if (numbers.size() < parts || std::ranges::count(numbers, 0) > 0 || std::ranges::count(numbers, 1) > 1) return "";
+  std::ranges::sort(numbers);
+  std::string day;
+  for (const int number : numbers) day += std::to_string(number) + '/';
+  return day;
+}
+
 /// How the people of a list are known.
 class TPeopleOfList {
 public:
-  explicit TPeopleOfList(const TDataList &list) : names_(ColumnsOfNames(list)), areFew_(list.GetCount() <= Few) {
+  explicit TPeopleOfList(const TDataList &list)
+      : names_(ColumnsOfNames(list)), birthDate_(list.GetFieldByContent(ContentKind::BirthDate)),
+        areFew_(list.GetCount() <= Few) {
     for (int field = 0; field < list.GetfieldCount(); ++field)
       if (list.GetFieldContent(field) == ContentKind::None && NumbersPeople(list.getFieldCaption(field)))
         telling_.push_back(field);
@@ -41,12 +62,16 @@ public:
     int values = 0;
     found_.clear();
     perhaps_.clear();
-    anyNumber_ = 0;
+    anyNumber_ = born_ = bornThen_ = 0;
     std::vector<std::string_view> names;
     for (const int field : names_) names.push_back(row.GetField(field));
     const TNameParts parts = NameParts(row, names_);
     const TNameForms forms = NameForms(names, parts);
     if (forms.Whole.empty()) return found_;
+    if (const std::string day = birthDate_ < 0 ? "" : DayOfBirth(row.GetField(birthDate_)); !day.empty()) {
+      born_ = SeenPerson(forms.Initial + " born", SeenBy::Value);
+      bornThen_ = SeenPerson(forms.Initial + " born " + day, SeenBy::Value);
+    }
     std::vector<uint64_t> further;              // by each of his names: one of them may change
     for (const std::string &form : forms.Whole) // who moves home keeps no more
       perhaps_.push_back(SeenPerson(form, SeenBy::Value));
@@ -80,6 +105,9 @@ public:
   size_t CountPerhaps() const { return perhaps_.size(); }
   /// Of the same row: that somebody of these names has a number; 0 without one.
   uint64_t AnyNumber() const { return anyNumber_; }
+  /// Of the same row: that somebody of these names has a birthday, and which; 0 without one.
+  uint64_t Born() const { return born_; }
+  uint64_t BornThen() const { return bornThen_; }
 
 private:
   static std::string With(std::string names, std::string_view value) {
@@ -88,15 +116,20 @@ private:
   }
 
   std::vector<int> names_, telling_;
+  int birthDate_;
   bool areFew_;
   std::vector<uint64_t> found_, perhaps_;
-  uint64_t anyNumber_ = 0;
+  uint64_t anyNumber_ = 0, born_ = 0, bornThen_ = 0;
 };
 
 /// Everybody in a list, and who has a number there.
 struct TPeopleHere {
   std::vector<TSeenAddress> People;                    // sorted
   std::vector<std::pair<uint64_t, uint64_t>> Numbered; // address and AnyNumber, sorted: couples share an address
+  struct TBirth {
+    uint64_t Address, Born, BornThen;
+  };
+  std::vector<TBirth> Births; // sorted by addresses
   std::unordered_set<uint64_t> Addresses;
 
   explicit TPeopleHere(const TDataList &list) {
@@ -112,10 +145,16 @@ struct TPeopleHere {
         People.push_back({number, address});
         Numbered.emplace_back(address, number);
       }
+      if (people.Born()) {
+        Births.push_back({address, people.Born(), people.BornThen()});
+        for (const uint64_t known : {people.Born(), people.BornThen()})
+          People.push_back({OnlyAt(address, known), address});
+      }
     }
     std::ranges::sort(People);
     People.erase(std::ranges::unique(People).begin(), People.end());
     std::ranges::sort(Numbered);
+    std::ranges::sort(Births, {}, &TBirth::Address);
   }
   std::span<const TSeenAddress> Of(uint64_t person) const {
     return std::ranges::equal_range(People, person, {}, &TSeenAddress::Person);
@@ -128,6 +167,13 @@ struct TPeopleHere {
   bool IsNumberedAt(uint64_t address, uint64_t other, const TSeenAddresses &seen) const {
     const auto all = std::ranges::equal_range(Numbered, address, {}, &std::pair<uint64_t, uint64_t>::first);
     return std::ranges::any_of(all, [&](const auto &each) { return seen.Has({each.second, other}); });
+  }
+  /// Who has the names of somebody at the other address has another birthday: father and son.
+  bool IsBornOnOtherDay(uint64_t address, uint64_t other, const TSeenAddresses &seen) const {
+    const auto all = std::ranges::equal_range(Births, address, {}, &TBirth::Address);
+    const auto has = [&](uint64_t known) { return seen.Has({OnlyAt(other, known), other}); };
+    return std::ranges::any_of(all, [&](const TBirth &birth) { return has(birth.Born); }) &&
+           std::ranges::none_of(all, [&](const TBirth &birth) { return has(birth.BornThen); });
   }
 };
 
@@ -213,6 +259,7 @@ TMetPeople MeetPeople(const TDataList &list, const std::vector<std::string> &ask
       for (const TSeenAddress &other : perhaps) {
         if (other.Address == person.Address || isBeside(other) || here.HasOther(other)) continue;
         const auto no = saidNo.find(other.Address);
+        if (no == saidNo.end() && here.IsBornOnOtherDay(person.Address, other.Address, seen)) continue;
         if (kind != SeenBy::Number && here.IsNumberedAt(person.Address, other.Address, seen)) { // another one, then
           if (!here.Addresses.contains(other.Address))
             renumbered.emplace_back(person.Address, TSeenAddress{person.Person, other.Address});

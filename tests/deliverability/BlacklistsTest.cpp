@@ -781,6 +781,24 @@ TEST(SeenPeople, KnowOneOfManyNamesakesByHisPostalCode) {
   EXPECT_EQ(alike[0].Other, SeenAddress("b@x.example"));
 }
 
+TEST(SeenPeople, TellApartWhoHasAnotherBirthday) {
+  const auto isAlike = [](const std::string &birthday, const std::vector<std::string> &asked = {}) {
+    const auto list = [](const std::string &person) {
+      TDataList list;
+      list.LoadFromText("email\tfirst_name\tlast_name\tBirthday\tPhone\tTown\n" + person + "\t01904 960123\tYork\n");
+      NormaliseColumns(list, {});
+      return list;
+    };
+    TSeenAddresses seen("");
+    MeetPeople(list("father@x.example\tJohn\tSmith\t03/04/1950"), {}, seen);
+    return !MeetPeople(list("john@new.example\tJohn\tSmith\t" + birthday), asked, seen).Alike.empty();
+  };
+  EXPECT_FALSE(isAlike("05/06/1982"));
+  for (const char *same : {"03/04/1950", "1950-04-03", "3.4.50", "", "01/01/1900", "April"})
+    EXPECT_TRUE(isAlike(same)) << same;
+  EXPECT_TRUE(isAlike("05/06/1982", {"father@x.example"})) << "he has said no";
+}
+
 /// The father has the message, and his son has another address now.
 TEST(SeenPeople, TellApartWhoStoodSideBySide) {
   const auto list = [](const std::string &son) {
