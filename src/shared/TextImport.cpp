@@ -41,7 +41,7 @@ int CodePageOfPage(std::string_view html) {
   return -1;
 }
 
-/// How many of the letters that western Europe uses most stand where they may: capitals among capitals.
+/// How many of the letters that western Europe uses most stand where they may: capitals among capitals, none beside a digit ("£5").
 int CountWesternLetters(std::string_view text) {
   constexpr std::u32string_view most = U"éèàçêäüßáíóúñ", vowels = U"aeiou";
   const auto isLetter = [](char32_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
@@ -51,11 +51,12 @@ int CountWesternLetters(std::string_view text) {
     return most.find(c) != most.npos || (c == U'ö' && !isAfterVowel) || (c == U'î' && isAfterVowel); // "Köln", "Benoît"
   };
   const auto isCapital = [](char32_t c) { return LowerCharacter(c) != c; };
+  const auto isDigit = [](char32_t c) { return c >= '0' && c <= '9'; };
   int count = 0;
   char32_t before = ' ', c = ' ';
   for (const char *at = text.data(), *end = at + text.size(); c;) {
     const char32_t after = at < end ? NextCharacter(at, end) : 0;
-    if (isUsual(LowerCharacter(before), LowerCharacter(c)))
+    if (isUsual(LowerCharacter(before), LowerCharacter(c)) && !isDigit(before) && !isDigit(after))
       count += !isLetter(before) || isCapital(c) == isCapital(isLetter(after) ? after : before);
     before = std::exchange(c, after);
   }
