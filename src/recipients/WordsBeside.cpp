@@ -95,7 +95,7 @@ bool IsPostalAddress(std::string_view text) {
 bool HasOtherNumber(std::string_view text) {
   constexpr std::string_view phones[] = {"tel",    "telefon", "phone", "telephone", "telefono",
                                          "mobile", "mobil",   "movil", "handy",     "fax"};
-  constexpr std::ptrdiff_t shortest = 7, longest = 10; // digits
+  constexpr std::ptrdiff_t shortest = 7, longest = 9; // digits
   for (const std::string &word : WordsIn(text))
     if (std::ranges::find(phones, FoldText(word)) != std::end(phones)) return false;
   if (IsPostalAddress(text)) return false;
@@ -105,8 +105,11 @@ bool HasOtherNumber(std::string_view text) {
   std::ptrdiff_t digits = 0;
   for (const std::string &group : groups) digits += std::ssize(group);
   const bool isDate = groups.size() == 3 && groups[0].size() < 3 && groups[1].size() < 3;
+  const auto years = std::ranges::count_if(groups, [](const std::string &group) {
+    return group.size() == 4 && (group.starts_with("19") || group.starts_with("20"));
+  });
   const size_t first = text.find_first_of("+0123456789");
-  return isDate || digits < shortest || (digits < longest && text[first] != '+' && text[first] != '0');
+  return isDate || years > 1 || digits < shortest || (digits < longest && text[first] != '+' && text[first] != '0');
 }
 
 bool IsInAddress(std::string_view word, std::string_view address) {
