@@ -737,7 +737,8 @@ static std::string WhatSaysNo(const std::string &text) {
   constexpr size_t most = 150;
   if (text.size() <= most) return text;
   const std::vector<std::string> sentences = ParseTokens(text, ".!?\r\n");
-  const auto found = std::ranges::find_if(sentences, [](const auto &sentence) { return CellSaysNo(sentence, true); });
+  auto found = std::ranges::find_if(sentences, NotesNo);
+  if (found == sentences.end()) found = std::ranges::find_if(sentences, MayBeNo);
   std::string shown = Trim(found == sentences.end() ? text : *found);
   if (shown.size() > most) shown.resize(std::min(shown.rfind(' ', most), shown.size()));
   return "... " + shown + " ...";
@@ -745,8 +746,9 @@ static std::string WhatSaysNo(const std::string &text) {
 
 TRowRefusals TBlacklists::NewRowRefusals(const TDataList &list, const TRowlists &lists) {
   TRowRefusals refusals;
-  ReadLists(static_cast<int64_t>(list.TextBytes()),
-            [&] { refusals = FindRowRefusals(list, lists, Pool.Folder(), CellSaysNo); });
+  ReadLists(static_cast<int64_t>(list.TextBytes()), [&] {
+    refusals = FindRowRefusals(list, lists, Pool.Folder(), {CellSaysNo, MayBeNo});
+  });
   std::erase_if(refusals, [this](const TRowRefusal &refusal) { // a column may have another name by now
     auto known = writtenToNow_.lower_bound({refusal.Address});
     while (known != writtenToNow_.end() && known->Address == refusal.Address && known->Value != refusal.Value) ++known;
@@ -755,13 +757,52 @@ TRowRefusals TBlacklists::NewRowRefusals(const TDataList &list, const TRowlists 
   return refusals;
 }
 
+/// One remark says no, and the next one that he comes no more on Mondays: each is read, and answered by itself. Gives who is blocked
+/// now; throws EAbort when the person doesn't say.
+std::vector<std::string> TBlacklists::BlockByRemarks(const TRowRefusals &remarks) {
+  std::vector<TRowRefusal> rows(remarks.begin(), remarks.end());
+  const auto others = std::ranges::stable_partition(rows, NotesNo, &TRowRefusal::Value);
+  const size_t plain = rows.size() - others.size();
+  TTicksQuestion question{.text = Loc("qsRowRemarks"),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .names = Loc("qsWishesWho"),
+                          .texts = Loc("qsWordsColumn"),
+                          .act = "qsWishesBlock",
+                          .none = "qsWishesBlockNobody",
+                          .enterLeaves = true};
+  for (const TRowRefusal &row : rows)
+    question.rows.push_back({.name = row.Address,
+                             .remark = row.Column,
+                             .text = WhatSaysNo(row.Value),
+                             .ticked = question.rows.size() < plain});
+  const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
+  if (!ticks) throw EAbort();
+  std::vector<std::string> people;
+  TRowRefusals harmless;
+  for (size_t i = 0; i < rows.size(); ++i) {
+    if (ticks->at(i)) people.push_back(rows[i].Address);
+    else writtenToNow_.insert(rows[i]);
+    if (!ticks->at(i) && i >= plain) harmless.insert(rows[i]);
+  }
+  KeepOtherColumns(Pool.Folder(), harmless);
+  if (!people.empty()) Block(people);
+  return people;
+}
+
 /// Asks about people whose own row says that they want no newsletter: for all answers at once, and for each column with words, which
 /// may be about anything. True when some are blocked now, as if they had unsubscribed; throws EAbort when the person doesn't say.
 bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
   std::map<std::string, TRowRefusals> questions;
-  for (const TRowRefusal &refusal : NewRowRefusals(session_.Campaign.Recipients, lists))
+  TRowRefusals remarks;
+  for (const TRowRefusal &refusal : NewRowRefusals(session_.Campaign.Recipients, lists)) {
     questions[refusal.IsText ? refusal.Column : ""].insert(refusal);
+    if (refusal.IsText) remarks.insert(refusal);
+  }
   TEntrySet blocked, settled;
+  if (remarks.size() > 1 && !std::ranges::all_of(remarks, NotesNo, &TRowRefusal::Value)) {
+    std::erase_if(questions, [](const auto &question) { return !question.first.empty(); });
+    for (const std::string &address : BlockByRemarks(remarks)) blocked.Add(address);
+  }
   for (auto &[question, refusals] : questions) {
     std::vector<std::string> names, people;
     TEntrySet known;

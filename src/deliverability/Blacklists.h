@@ -174,6 +174,7 @@ private:
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend(std::vector<TAlikePerson> &alike);
   bool AskOpenQuestions(const std::vector<TRecipients::TMoved> &moved, const TMovedPeople &met);
+  std::vector<std::string> BlockByRemarks(const TRowRefusals &remarks);
   bool BlockRowRefusals(const TRowlists &lists);
   void Block(const std::vector<std::string> &people);
   std::vector<std::string> ListsWatchedForLosses() const;

@@ -242,7 +242,7 @@ void KeepValuesOfCopies(TDataList &list, const std::vector<TRow> &going, const T
       latest.insert_or_assign({other.Id(), field}, age);
     }
   std::ranges::move(former, std::back_inserter(copies)); // what says no there stays, too
-  KeepRefusals(copies, CellSaysNo);                      // whoever reads that mailbox
+  KeepRefusals(copies, {CellSaysNo, MayBeNo});           // whoever reads that mailbox
   list.EndUpdate();
 }
 
@@ -272,7 +272,7 @@ void TakeRefusals(TDataList &part, const TDataList &whole) {
     for (auto person = first; person != end; ++person)
       if (person->second.TabLine() != row.TabLine()) rows.emplace_back(row, person->second);
   }
-  KeepRefusals(rows, CellSaysNo);
+  KeepRefusals(rows, {CellSaysNo, MayBeNo});
   part.EndUpdate();
 }
 

@@ -1471,6 +1471,62 @@ TEST_F(Blacklists, WhoSaysNoInTheListIsBlockedOrAskedAboutInTheNextCampaign) {
   }
 }
 
+/// Nobody knows all words for a "no", and a glance at some needless ones costs little.
+TEST_F(Blacklists, RemarksOnPeopleAreReadWhateverTheirColumnIsCalled) {
+  Open();
+  TDataList &people = session.Campaign.Recipients;
+  const char *remarks[] = {"solo por correo postal",
+                           "no desea que le escribamos",
+                           "boletín cancelado 3/1",
+                           "dirección bloqueada",
+                           "¡quitar de la lista!",
+                           "ya no le interesa",
+                           "borrar, por favor",
+                           "murió en enero (llamó su hijo)",
+                           "bitte nur noch per Post",
+                           "nichts mehr schicken",
+                           "Adresse gesperrt",
+                           "bitte löschen",
+                           "möchte in Ruhe gelassen werden"};
+  for (const char *column : {"Observaciones", "Notiz Telefon", "Feld 7"}) {
+    SCOPED_TRACE(column);
+    std::string list = std::string("Email\tOrt\t") + column + "\n";
+    std::set<std::string> refusing, asked;
+    for (const char *remark : remarks) {
+      refusing.insert("no" + std::to_string(refusing.size()) + "@x.example");
+      list += "no" + std::to_string(refusing.size() - 1) + "@x.example\tBad Aussee ohne Berg\t" + remark + "\n";
+    }
+    people.LoadFromText(list + "rosa@x.example\tBad Aussee ohne Berg\tle gustan las rosas\nben@x.example\tAu\t\n");
+    ask.LeavesTicks = true;
+    EXPECT_THROW(lists.CreateRowlists(true), EAbort);
+    for (const auto &row : ask.Ticks.rows) asked.insert(row.name);
+    EXPECT_EQ(asked, refusing);
+  }
+}
+
+TEST_F(Blacklists, EachRemarkIsAnsweredByItself) {
+  Open();
+  TDataList &people = session.Campaign.Recipients;
+  const std::string list = "Email\tNotes\tPhoned\nann@x.example\tcomes no more on Mondays\tpassed away in May\n"
+                           "ben@x.example\tlives out of town\t\ncid@x.example\tNo more mails\t\n";
+  people.LoadFromText(list);
+  ask.AnswerTicks(std::vector{true, false, false, false}); // the plainest stand above
+  const auto blocked = lists.CreateRowlists(true).Lists;
+  ASSERT_EQ(ask.Ticks.rows.size(), 4U);
+  EXPECT_EQ(ask.Ticks.rows[0].text + ask.Ticks.rows[1].text, "passed away in MayNo more mails");
+  EXPECT_TRUE(ask.Ticks.rows[1].ticked && !ask.Ticks.rows[2].ticked);
+  EXPECT_TRUE(blocked->IsInBlackList("ann@x.example"));
+  EXPECT_FALSE(blocked->IsInBlackList("ben@x.example") || blocked->IsInBlackList("cid@x.example"));
+  ask.Asked.clear();
+  lists.CreateRowlists(true);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  Open("Next");
+  people.LoadFromText(list);
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("cid@x.example")) << "it sounds plainly so";
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("cid@"), Not(HasSubstr("ben@")))));
+}
+
 /// Somebody has read these, not what comes into the column later.
 TEST_F(Blacklists, WordsThatMeanSomethingElseSettleNoOthers) {
   Open();

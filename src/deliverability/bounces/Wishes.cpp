@@ -518,15 +518,18 @@ bool NotesNo(const std::string &words) { return SoundsLikeNo(words) || IsAnyOf(w
 bool MayBeNo(const std::string &words) {
   static const TRegExpr doubts(
       "n't|n'|(^|[^a-z])("
-      "no|not|none|nothing|nobody|never|stop[a-z]*|end[a-z]*|enough|off|out|left|leave[a-z]*|gone|away|old|ex|former|"
+      "no|not|only|none|nothing|nobody|never|stop[a-z]*|end[a-z]*|enough|off|out|left|leave[a-z]*|gone|away|old|ex|"
+      "former|"
       "moved|"
       "quit|cancel[a-z]*|delet[a-z]*|remov[a-z]*|block[a-z]*|complain[a-z]*|angry|"
-      "nicht[a-z]*|nie[a-z]*|kein[a-z]*|ohne|raus|weg|aus|ab|alt[a-z]*|ehemal[a-z]*|früher[a-z]*|ausge[a-z]*|"
+      "nur|nicht[a-z]*|nie[a-z]*|kein[a-z]*|ohne|raus|weg|aus|ab|alt[a-z]*|ehemal[a-z]*|früher[a-z]*|ausge[a-z]*|"
       "gek(ü|ue)nd[a-z]*|gel(ö|oe)scht|l(ö|oe)sch[a-z]*|entfern[a-z]*|streich[a-z]*|gestrichen|verzicht[a-z]*|genug|"
       "verzog[a-z]*|gesperrt|sperr[a-z]*|"
-      "ne|non|pas|plus|rien|jamais|sans|ancien[a-z]*|parti[a-z]*|quitt[a-zé]*|supprim[a-zé]*|retir[a-zé]*|refus[a-zé]*|"
+      "ne|non|seul[a-z]*|uniquement|pas|plus|rien|jamais|sans|ancien[a-z]*|parti[a-z]*|quitt[a-zé]*|supprim[a-zé]*|"
+      "retir[a-zé]*|refus[a-zé]*|"
       "assez|marre|"
-      "nada|nunca|sin|ni|baja|fuera|antigu[a-z]*|borr[a-z]*|elimin[a-z]*|dej[a-zó]*|harto|harta|basta"
+      "nada|nunca|sin|ni|baja|fuera|antigu[a-z]*|borr[a-z]*|elimin[a-z]*|quit[a-z]*|bloque[a-z]*|muri(ó|o|eron)|s(o|ó)"
+      "lo|(ú|u)nicamente|dej[a-zó]*|harto|harta|basta"
       ")([^a-z]|$)");
   return NotesNo(words) || doubts.Matches(Replace(LowerText(words), "’", "'"));
 }

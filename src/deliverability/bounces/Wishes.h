@@ -31,7 +31,7 @@ bool IsClosing(const std::string &line);
 bool IsThanksAlone(const std::string &words, const std::string &writer);
 /// Sounds so in what somebody else has noted about him: "refuse la newsletter", "said no by phone".
 bool NotesNo(const std::string &words);
-/// The same for a tick that costs a click when it is missing: also "wants nothing more", "moved away", "our former baker".
+/// The same where a glance in vain costs little: also "wants nothing more", "moved away", "our former baker", "only by post".
 bool MayBeNo(const std::string &words);
 /// The same of a cell in a list. Unless its column is for notes it may be about anything, a product or a town: then it has to speak
 /// of messages, or of an end of them. Quick enough for all cells of a long list.

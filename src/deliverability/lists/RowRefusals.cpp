@@ -13,7 +13,7 @@
 
 namespace {
 
-enum class Column { Other, Consent, Refusal, Status, Notes };
+enum class Column { Other, Consent, Refusal, Status, Notes, Remarks };
 
 struct TMeaning {
   Column Is = Column::Other;
@@ -67,7 +67,7 @@ TMeaning MeaningOf(const std::string &caption) {
                                          "kein",  "nicht",    "ohne",       "sperr", "block",  "exclu", "donot", "dont",
                                          "never", "noquiere", "opposition", "nunca", "contre", "gegen "},
                              bothAnswers[] = {" yes ", " oui ", " ja ", " si "}; // "Newsletter (oui/non)"
-  if (hasOne(notes)) return {Column::Notes};
+  if (hasOne(notes)) return {Column::Remarks};
   if (hasOne(elsewhere) || (hasOne(byPhone) && !hasOne(ofMail))) return {};
   if (hasOne(refusals)) return {Column::Refusal};
   const Column asked = hasOne(turned) && !hasOne(bothAnswers) ? Column::Refusal : Column::Consent;
@@ -77,6 +77,10 @@ TMeaning MeaningOf(const std::string &caption) {
   if (hasOne(agreements)) return {asked, true};
   if (hasOne(subjects) && !hasOne(past) && !hasOne(done)) return {asked, true};
   return {hasOne(anything) ? Column::Notes : Column::Other};
+}
+
+bool HasAnswers(Column meaning) {
+  return meaning == Column::Consent || meaning == Column::Refusal || meaning == Column::Status;
 }
 
 enum class Answer { None, Yes, No, Unsubscribed, Withdrawn, Date, Other };
@@ -150,6 +154,65 @@ std::vector<TRow> RowsWithNo(const TDataList &list, int field, Column meaning, c
   return rows;
 }
 
+/// Its words tell nothing of what people want, however freely they are written.
+bool IsForThings(const TCustomDataList &list, int field) {
+  constexpr std::string_view things[] = {"name",    "nom",    "apell",   "produ",  "artic",   "artik",   "adres",
+                                         "address", "direcc", "strasse", "street", "calle",   "city",    "town",
+                                         "ville",   "ciudad", "firma",   "compan", "societe", "empres",  "titel",
+                                         "title",   "titre",  "titulo",  "beruf",  "profes",  "interes", "subject"};
+  const std::string caption = FoldText(list.getFieldCaption(field));
+  return list.GetFieldContent(field) != ContentKind::None ||
+         std::ranges::any_of(things, [&](std::string_view part) { return caption.find(part) != caption.npos; });
+}
+
+/// "prefers tea": several words, and not only names.
+bool IsRemark(std::string_view value) {
+  constexpr size_t longWord = 4;
+  size_t words = 0;
+  bool hasSmall = false;
+  for (size_t at = 0, end = 0; at < value.size(); at = end + 1) {
+    end = std::min(value.find(' ', at), value.size());
+    words += end > at;
+    hasSmall = hasSmall || (end >= at + longWord && value[at] >= 'a' && value[at] <= 'z');
+  }
+  return words > 1 && hasSmall && value.find_first_of("0123456789") != 0 && value.find("://") == value.npos;
+}
+
+/// Somebody has noted something about people, whatever he calls the column: few have it, or each has words of his own.
+bool HasRemarks(const TCustomDataList &list, int field, Column meaning) {
+  if (meaning == Column::Remarks) return true;
+  if ((meaning != Column::Other && meaning != Column::Notes) || IsForThings(list, field)) return false;
+  constexpr size_t enough = 1000, mostRows = 10 * enough;
+  const auto isFilled = [field](const TRow &row) { return !TrimView(row.GetField(field)).empty(); };
+  size_t rows = 0;
+  std::vector<TRow> filled;
+  for (const TRow row : list.Rows()) {
+    if (rows == mostRows || filled.size() == enough) break;
+    ++rows;
+    if (isFilled(row)) filled.push_back(row);
+  }
+  if (rows == mostRows && filled.size() < enough) {
+    filled = RowsWhere(list.Rows(), isFilled);
+    rows = static_cast<size_t>(list.GetCount());
+  }
+  std::set<std::string> different;
+  for (const TRow &row : filled) different.emplace(TrimView(row.GetField(field)));
+  const auto remarks = static_cast<size_t>(
+      std::ranges::count_if(filled, [field](const TRow &row) { return IsRemark(TrimView(row.GetField(field))); }));
+  return remarks * 2 > filled.size() && (filled.size() * 2 < rows || different.size() * 10 >= filled.size() * 9);
+}
+
+/// How a cell of this column says no.
+std::function<bool(std::string_view)> SaysNoIn(const TCustomDataList &list, int field, Column meaning,
+                                               const TNoInCells &no) {
+  if (HasRemarks(list, field, meaning))
+    return [&no](std::string_view text) {
+      const std::string_view value = TrimView(text);
+      return !value.empty() && no.MayBe(std::string(value));
+    };
+  return [&no, isNote = meaning == Column::Notes](std::string_view text) { return no.Says(text, isNote); };
+}
+
 /// What stands there is neither a yes nor a no.
 bool HasOtherValues(const TCustomDataList &list, int field) {
   return CountWhere(list.Rows(), [&](const TRow &row) {
@@ -184,7 +247,7 @@ void AddOtherColumns(const std::string &folder, std::set<std::string> columns) {
 } // namespace
 
 TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder,
-                             const TCellSaysNo &cellSaysNo) {
+                             const TNoInCells &no) {
   TRowRefusals refusals;
   const std::set<std::string> others = OtherColumns(blacklistsFolder);
   const int email = recipients.GetFieldByContent(ContentKind::Email),
@@ -207,33 +270,31 @@ TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists
         refusals.insert(std::move(refusal));
       }
     };
-    add(RowsWhere(recipients.Rows(),
-                  [&, isNote = meaning == Column::Notes](const TRow &row) {
-                    return cellSaysNo(row.GetField(field), isNote) && isOpen(row);
-                  }),
+    const auto saysNo = SaysNoIn(recipients, field, meaning, no);
+    add(RowsWhere(recipients.Rows(), [&](const TRow &row) { return saysNo(row.GetField(field)) && isOpen(row); }),
         true);
-    if (meaning == Column::Other || meaning == Column::Notes || others.contains(column)) continue;
+    if (!HasAnswers(meaning) || others.contains(column)) continue;
     if (!mustAnswer || !HasOtherValues(recipients, field)) add(RowsWithNo(recipients, field, meaning, isOpen), false);
   }
   return refusals;
 }
 
-void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies, const TCellSaysNo &cellSaysNo) {
+void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies, const TNoInCells &no) {
   if (copies.empty()) return;
   const TCustomDataList &list = copies[0].first.Table();
   for (int field = 0; field < list.GetfieldCount(); ++field) {
     if (list.GetFieldContent(field) == ContentKind::Email || list.Fields()[field].IsOwn()) continue;
     const auto [meaning, mustAnswer] = MeaningOf(list.getFieldCaption(field));
-    const bool hasAnswers = meaning != Column::Other && meaning != Column::Notes;
-    const auto saysNo = [&, is = meaning](std::string_view value) { return cellSaysNo(value, is == Column::Notes); };
+    const bool hasAnswers = HasAnswers(meaning), isNote = meaning == Column::Notes || meaning == Column::Remarks;
+    const auto saysNo = SaysNoIn(list, field, meaning, no);
     const auto answersNo = [&, is = meaning](std::string_view value) {
       return hasAnswers && Refuses(is, AnswerOf(value));
     };
     std::optional<bool> areAnswers, areSignsAnswers; // a look at the whole list, when somebody says no
     for (const auto &[going, staying] : copies) {
       const std::string value(going.GetField(field)), known(staying.GetField(field));
-      const bool isText = saysNo(value);
-      if ((!isText && !answersNo(value)) || saysNo(known) || answersNo(known)) continue;
+      const bool isText = saysNo(value), isKnown = isText && known.find(value) != known.npos;
+      if ((!isText && !answersNo(value)) || isKnown || no.Says(known, isNote) || answersNo(known)) continue;
       if (!isText) {
         if (!areAnswers) areAnswers = !mustAnswer || !HasOtherValues(list, field);
         if (!areSignsAnswers && IsSign(value)) areSignsAnswers = AreSignsAnswers(list, field, meaning);

@@ -21,15 +21,18 @@ struct TRowRefusal {
   auto operator<=>(const TRowRefusal &) const = default;
 };
 using TRowRefusals = std::set<TRowRefusal>;
-/// Whether what stands in a cell sounds like a "no". Columns for notes have little else.
-using TCellSaysNo = std::function<bool(std::string_view text, bool isNote)>;
+/// Whether what stands in a cell sounds like a "no".
+struct TNoInCells {
+  std::function<bool(std::string_view text, bool isNote)> Says; // columns for notes have little else
+  std::function<bool(const std::string &remark)> MayBe;         // of what somebody has noted about a person
+};
 
 /// Of people who are still to be written to.
 TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder,
-                             const TCellSaysNo &cellSaysNo);
+                             const TNoInCells &no);
 
 /// Of two rows with one address the first goes: what says no there comes to the other one.
-void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies, const TCellSaysNo &cellSaysNo);
+void KeepRefusals(const std::vector<std::pair<TRow, TRow>> &copies, const TNoInCells &no);
 
 /// None of them says no: their columns or words mean something else. Throws EFileError.
 void KeepOtherColumns(const std::string &blacklistsFolder, const TRowRefusals &refusals);

@@ -395,7 +395,8 @@ TEST(Wishes, StandInNotesOfOwners) {
 TEST(Wishes, WhatMayBeANoBesideAnAddressIsNotTicked) {
   for (const char *words :
        {"wants nothing more", "Gestorben ist leider Jan", "ist weggezogen, bitte raus", "möchte nichts mehr",
-        "n'en veut plus", "† 2024", "ya no quiere nada", "décédée", "Doesn't like us", "fallecida"})
+        "n'en veut plus", "† 2024", "ya no quiere nada", "décédée", "Doesn't like us", "fallecida",
+        "bitte nur noch per Post", "solo por correo postal", "uniquement par courrier"})
     EXPECT_TRUE(MayBeNo(words)) << words;
   for (const char *words :
        {"Annecy", "mag Ziegenkäse", "Tante von Eva", "vient en mai", "Familie Roth", "paga en mayo"})
