@@ -197,6 +197,12 @@ struct TUnproven {
   bool IsComplaint = false, IsByProgram = false;
 };
 
+/// Who has sent the message with this host. Most hosts name only the company: then it is the mailbox of it that got the answer.
+std::string SenderOf(const std::string &host, const std::string &to) {
+  std::string sender = SenderBehind(host);
+  return !sender.empty() && CompanyOf(sender) == CompanyOf(LowerText(to)) ? LowerText(to) : sender;
+}
+
 /// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
 class TExamination {
 public:
@@ -280,7 +286,7 @@ private:
     for (size_t i = 0; i < std::min(mail.MessageIds.size(), mail.MessageHosts.size()); ++i)
       ids.emplace_back(mail.MessageIds[i], mail.MessageHosts[i]);
     for (const auto &[id, host] : ids) {
-      const std::string sender = SenderBehind(host);
+      const std::string sender = SenderOf(host, mail.To);
       const auto isTo = [&, &id = id](const std::string &person) {
         return !person.empty() && IsProven(id, companyKeys_, lowercaseStringToMd5(person));
       };
@@ -337,8 +343,12 @@ private:
     if (!isToBeRead && (hasProof || mail.IsByMachine || mail.Words.empty() || quoted.empty())) return;
     TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
-    const TUnsettledPerson unproven{
-        .Who = mail.Writer, .Claim = TClaim::Perhaps, .Message = message, .Words = words, .IsOrder = isOrder};
+    const TUnsettledPerson unproven{.Who = mail.Writer,
+                                    .Claim = TClaim::Perhaps,
+                                    .Message = message,
+                                    .Words = words,
+                                    .To = LowerText(mail.To),
+                                    .IsOrder = isOrder};
     if (!hasProof)
       people.Doubtful.push_back({.Person = unproven,
                                  .ReceivedAt = mail.ReceivedAt,
@@ -351,7 +361,7 @@ private:
       people.Doubtful.push_back({unproven, mail.ReceivedAt});
       people.Doubtful.back().Person.Claim = TClaim::Answered;
     }
-    if (needsReader) return;
+    if (!isToBeRead) return;
     // That may be the same person's, whose mail is forwarded, or a colleague's who has left, and may be anybody's.
     constexpr int most = 5;
     std::vector<std::string> others =
@@ -359,7 +369,7 @@ private:
     if (!named.empty()) others.push_back(named);
     std::set<std::string> known{LowerText(mail.Writer), LowerText(mail.To)};
     for (const std::string &other : others) {
-      if (!IsEmail(other) || !known.insert(LowerText(other)).second) continue;
+      if (!IsEmail(other) || !known.insert(LowerText(other)).second || (needsReader && !IsKnown(other))) continue;
       people.Doubtful.push_back({unproven, mail.ReceivedAt});
       people.Doubtful.back().Person.Who = other;
     }
@@ -496,7 +506,7 @@ bool FindReaders(std::span<TLeaving::TPerson *const> people, const std::vector<s
         if (id == person->Quoted.end() || EqualNoCase(person->Person.Who, addresses[at])) continue;
         const std::lock_guard lock(found);
         person->Person.Reader = addresses[at];
-        person->Answers = SenderBehind(person->Hosts[static_cast<size_t>(id - person->Quoted.begin())]);
+        person->Answers = SenderOf(person->Hosts[static_cast<size_t>(id - person->Quoted.begin())], person->Person.To);
       }
     }
   });

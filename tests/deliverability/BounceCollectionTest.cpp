@@ -575,6 +575,29 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
       << "he answers from another address, and only the bakery asks about him";
 }
 
+/// From a private address, in words that no program knows.
+TEST_F(BounceCollection, WhomAMailNamesIsAskedAboutWhenHeIsOnAList) {
+  ForcePath(disk / "mails/");
+  WriteFile(disk / "mails/1.eml",
+            "From: zeitler.privat@mail.example\r\nTo: laden@shop.example\r\nSubject: Newsletter\r\n\r\nGuten Tag, an "
+            "h.zeitler@c.example bitte nichts mehr schicken. Danke, Hannelore (hannelore@other.example)\r\n");
+  Run({.MessageFolder = disk / "mails/",
+       .IsRecipient = [](std::string_view who) { return who == "h.zeitler@c.example"; }});
+  std::vector<std::string> people;
+  for (const TUnsettledPerson &person : LoadUnsettled(disk / "lists/")) people.push_back(person.Who + " " + person.To);
+  EXPECT_THAT(people, UnorderedElementsAre("zeitler.privat@mail.example laden@shop.example",
+                                           "h.zeitler@c.example laden@shop.example"));
+}
+
+TEST_F(BounceCollection, AnAnswerGoesToTheMailboxThatGotIt) {
+  ForcePath(disk / "mails/");
+  WriteFile(disk / "mails/1.eml",
+            "From: anna@c.example\r\nTo: laden@shop.example\r\nSubject: Re: News\r\nIn-Reply-To: " +
+                MessageIdFor("anna@c.example") + "\r\nTwo boxes, please\r\n");
+  Run({.MessageFolder = disk / "mails/"});
+  EXPECT_THAT(LoadUnsettled(disk / "lists/"), ElementsAre(Field(&TUnsettledPerson::To, "laden@shop.example")));
+}
+
 TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
   const auto copyOf = [this](const std::string &message, const std::string &to) {
     return "To: " + to + "\r\nMessage-ID: " + MessageIdFor("anne@c.example") +
