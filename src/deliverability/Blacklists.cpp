@@ -129,6 +129,7 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     if (awaitsLists_ && !Pool.Items().empty()) OpenFirst();
   });
   connect(&recipients, &TRecipients::PeopleMoved, this, &TBlacklists::KeepMoved);
+  connect(&recipients, &TRecipients::PeopleMayRefuse, this, &TBlacklists::KeepWordsBeside);
   connect(&recipients, &TRecipients::PeopleAtBoth, this, [this](const std::vector<TMovedPerson> &people) {
     TMovedPeople atBoth;
     for (const auto &[former, address] : people) atBoth.emplace(KeyOfPerson(former), address);
@@ -541,6 +542,29 @@ bool TBlacklists::ShareWithColleagues() {
 
 /// Whoever of them has said no didn't say it of one mailbox. But the row may be another person's now, or he wants the messages
 /// there.
+/// The next list may have their addresses without these words.
+void TBlacklists::KeepWordsBeside(const std::vector<TWordsBeside> &people) {
+  std::map<std::string, std::string> words; // one may stand there twice
+  for (const TWordsBeside &person : people) {
+    std::string &said = words[LowerText(person.Address)];
+    said += (said.empty() ? "" : "; ") + person.Words;
+  }
+  try {
+    for (const std::string &address : BlockedAddresses(Pool.Folder(), Pool.Selection()))
+      words.erase(LowerText(TrimView(address)));
+    TUnsettledPeople noted;
+    for (const std::string &path : ListsForNo(Pool.Folder(), Pool.Selection()))
+      for (const auto &[address, said] : words)
+        noted.push_back({.Who = address,
+                         .List = FileNameOf(path),
+                         .Words = said,
+                         .To = LowerText(TrimView(session_.Campaign.Content.HeaderInfos.FromMail))});
+    NoteWordsOfList(Pool.Folder(), noted);
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+  }
+}
+
 void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   if (people.empty()) return;
   std::map<std::pair<std::string, std::string>, std::string>

@@ -187,6 +187,7 @@ private:
   bool SettleLosses();
   bool MayBlockDomainsOf(std::vector<std::string> people);
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
+  void KeepWordsBeside(const std::vector<TWordsBeside> &people);
   TMovedPeople MeetPeople(std::vector<TAlikePerson> &alike);
   void Tell(const std::string &text, int picture);
   struct TFound { // keys

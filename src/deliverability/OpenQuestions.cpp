@@ -18,6 +18,7 @@
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <iterator>
@@ -28,8 +29,16 @@ namespace {
 
 std::string WriterOf(const TUnsettledPerson &mail) { return mail.Message.substr(0, mail.Message.find(' ')); }
 
+/// Of some senders a message tells the company alone, see SenderBehind.
+bool IsSaidTo(const TUnsettledPerson &mail, const std::string &sender) {
+  const std::string to = ToWhom(mail);
+  return EqualNoCase(TrimView(sender), to) ||
+         (CompanyOf(to) == CompanyOf(TrimView(sender)) && EqualNoCase(SenderBehind(EmailDomain(to)), to));
+}
+
 /// Who could have written the mail; nothing when it was himself.
 std::string RemarkAbout(const TUnsettledPerson &person) {
+  if (IsOfList(person)) return Loc("qsWishesOfList");
   if (person.Claim == TClaim::Answered) return "";
   const std::string writer = WriterOf(person);
   if (IsEmail(writer) && !EqualNoCase(writer, person.Who)) return LocFormat("qsWishesFrom", writer);
@@ -40,8 +49,9 @@ std::string RemarkAbout(const TUnsettledPerson &person) {
 std::string RemarkAbout(const TUnsettledPerson &person, const TCampaignDocument &campaign) {
   const std::string to = ToWhom(person), remark = RemarkAbout(person);
   const THeaderInfos &header = campaign.Content.HeaderInfos;
-  const auto isTo = [&](const std::string &address) { return EqualNoCase(TrimView(address), to); };
-  if (to.empty() || isTo(header.FromMail) || isTo(header.ReplyToMail) || isTo(UnsubscribeContact(campaign)))
+  const auto isTo = [&](const std::string &address) { return IsSaidTo(person, address); };
+  if (to.empty() || IsOfList(person) || isTo(header.FromMail) || isTo(header.ReplyToMail) ||
+      isTo(UnsubscribeContact(campaign)))
     return remark;
   return LocFormat("qsWishesTo", to) + (remark.empty() ? "" : " " + remark);
 }
@@ -203,7 +213,7 @@ void TOpenQuestions::NameSigners() {
   std::set<std::string> known;
   for (const TUnsettledPerson &person : LoadUnsettled(folder_))
     if (IsRecipient(person.Who)) known.insert(person.Message); // the answer is known, or asked for
-    else if (IsByMail(person.Claim) && !isOfAnother(person.To) && AnswersNo(person.Words))
+    else if (IsByMail(person.Claim) && !IsOfList(person) && !isOfAnother(person.To) && AnswersNo(person.Words))
       mails[person.Message].push_back(person);
   std::erase_if(mails, [&](const auto &mail) { return known.contains(mail.first); });
   if (mails.empty()) return;
@@ -230,8 +240,9 @@ void TOpenQuestions::NameSigners() {
 /// mails in invented names. Whom this workstation has written to is asked about at once when he says nothing but that he wants no
 /// more, and so is one whom a recipient names in his mail.
 void TOpenQuestions::LeaveOutStrangers(TUnsettledPeople &mails) {
-  std::erase_if(mails,
-                [&](const TUnsettledPerson &person) { return !IsWishAlone(person.Words) && !IsRecipient(person.Who); });
+  std::erase_if(mails, [&](const TUnsettledPerson &person) {
+    return (IsOfList(person) || !IsWishAlone(person.Words)) && !IsRecipient(person.Who);
+  });
   TEntrySet others, written;
   for (const TUnsettledPerson &person : mails)
     if (person.Claim != TClaim::Answered && !IsRecipient(person.Who)) others.Add(person.Who);
@@ -319,6 +330,8 @@ bool TOpenQuestions::SettleMails() {
                                .ticked = isSure});
   }
   if (rows.empty()) return true;
+  if (std::ranges::all_of(rows, [](const auto &row) { return row.first.second.starts_with(' '); }))
+    question.text = Loc("qsRowRemarks"), question.texts = Loc("qsWordsColumn"); // nobody has written a mail
   const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
   if (!ticks) return false;
   std::map<std::string, std::set<std::string>> leaving; // by companies
@@ -332,7 +345,7 @@ bool TOpenQuestions::SettleMails() {
   };
   // Who has written to another brand of the company goes on getting messages from this one alone.
   const auto isForOther = [&](const TUnsettledPerson &person) {
-    return !person.To.empty() && !EqualNoCase(ToWhom(person), TrimView(sender));
+    return !person.To.empty() && !IsSaidTo(person, sender);
   };
   ChangeUnsettled(folder_, [&](TUnsettledPeople &people) {
     for (TUnsettledPerson &person : people)

@@ -402,6 +402,12 @@ static std::vector<std::string> RenamedWithMessage(const TDataList &before, cons
   return people;
 }
 
+TReadWords TIncomingLists::AskWhomToWriteTo(const TWordsToRead &words) {
+  TReadWords read = words.Ask(ask_);
+  if (const std::vector<TWordsBeside> people = words.MayRefuse(read); !people.empty()) emit PeopleMayRefuse(people);
+  return read;
+}
+
 /// Asks who may be written to, before anything else is looked up by the addresses. The column that has the words then.
 int TIncomingLists::ReadWordsBeside(TImportedList &imported) {
   TDataList &list = imported.List;
@@ -409,7 +415,7 @@ int TIncomingLists::ReadWordsBeside(TImportedList &imported) {
   RunLong("qsCorrectingAddresses", list, [&, known = ArePeopleOwn() ? List() : TDataList()](TProgress *) {
     words.emplace(list, list.GetFieldByContent(ContentKind::Email), known);
   });
-  const TReadWords read = words->Ask(ask_);
+  const TReadWords read = AskWhomToWriteTo(*words);
   int column = -1;
   if (!read.empty())
     RunLong("qsCorrectingAddresses", list,

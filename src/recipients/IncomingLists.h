@@ -12,6 +12,7 @@
 #include "recipients/Namesakes.h"
 #include "recipients/RecipientDialogs.h"
 #include "recipients/RecipientRules.h"
+#include "recipients/WordsToRead.h"
 #include "shared/Ask.h"
 #include <QObject>
 #include <functional>
@@ -68,6 +69,8 @@ signals:
   void Refreshed();
   /// The database gives them other addresses than before.
   void PeopleMoved(const std::vector<TMovedPerson> &people);
+  /// Nobody may write to them, by words that stand beside their addresses.
+  void PeopleMayRefuse(const std::vector<TWordsBeside> &people);
   /// Of these, who gets at the new address what he has got at the former one.
   void PeopleAtBoth(const std::vector<TMovedPerson> &people);
   /// These had never moved: the address of somebody else was typed into their rows.
@@ -92,6 +95,8 @@ protected:
   /// Behind a wait window when this list or the campaign's is long.
   void RunLong(const char *caption, const TDataList &list, const std::function<void(TProgress *)> &work,
                bool canStop = true);
+  /// And tells who mustn't be forgotten because of his words.
+  TReadWords AskWhomToWriteTo(const TWordsToRead &words);
   /// What became of rows that came in, or why there are none.
   void TellImport(const std::string &text, int picture);
   /// How many rows are marked that weren't so in `former`, and what stands there instead of an address: it may be about others.

@@ -651,7 +651,7 @@ void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> field
       addresses.push_back(values[static_cast<size_t>(email)]);
   const std::vector<size_t> people = PeopleOf(rows);
   const std::vector<std::string> captions = campaign_.Captions();
-  const TReadWords read = TWordsToRead(addresses, List()).Ask(ask_);
+  const TReadWords read = AskWhomToWriteTo(TWordsToRead(addresses, List()));
   for (std::string &address : addresses) TakeRead(address, read);
   const std::optional<std::set<std::string>> leftOut = SettlePasted(addresses);
   if (!leftOut || PeopleOf(rows) != people || campaign_.Captions() != captions) return;
@@ -718,7 +718,8 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   TDataList &list = List();
   const int email = list.GetFieldByContent(ContentKind::Email);
   const std::vector<std::string> captions = campaign_.Captions();
-  const TReadWords read = rows.AreFromHere ? TReadWords() : TWordsToRead(AddressesOf(rows, email), list).Ask(ask_);
+  const TReadWords read =
+      rows.AreFromHere ? TReadWords() : AskWhomToWriteTo(TWordsToRead(AddressesOf(rows, email), list));
   if (campaign_.Captions() != captions) return {}; // a colleague has saved other columns meanwhile
   index = std::min(index, list.GetCount());
   const TDataList before = list;

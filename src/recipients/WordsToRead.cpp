@@ -25,10 +25,26 @@ std::string TrimSigns(std::string_view text) {
 std::vector<std::string> CellsWithWords(const TDataList &list, int email) {
   std::vector<std::string> cells;
   if (email < 0) return cells;
-  for (const TRow &row : RowsWhere(
-           list.Rows(), [email](const TRow &each) { return WordsBesideAddress(each.GetField(email)).has_value(); }))
+  for (const TRow &row : RowsWhere(list.Rows(), [email](const TRow &each) {
+         const std::string_view cell = each.GetField(email);
+         return cell.find('@') != cell.npos && !CanBeWrittenTo(cell);
+       }))
     cells.emplace_back(TrimView(row.GetField(email)));
   return cells;
+}
+
+/// "kurt@x.example; lisa@x.example (both want nothing more)"
+std::vector<TWordsBeside> PeopleWithWords(const std::string &cell) {
+  std::vector<TWordsBeside> people;
+  if (cell.find('@') == cell.npos || CanBeWrittenTo(cell)) return people;
+  std::string words = cell;
+  for (const std::string &address : EmailsBesideNote(cell)) {
+    people.push_back({address, ""});
+    if (const size_t at = PosFromNoCase(address, words); at != words.npos) words.replace(at, address.size(), " ");
+  }
+  words = TrimSigns(words);
+  for (TWordsBeside &person : people) person.Words = words;
+  return people;
 }
 
 /// Where KeepWords puts them, in whatever list.
@@ -74,9 +90,11 @@ TWordsToRead::TWordsToRead(const std::vector<std::string> &cells, const TDataLis
     if (std::optional<TWordsBeside> words = WordsBesideAddress(cell); words && met.insert(Trim(cell)).second) {
       people.emplace(LowerText(words->Address), open_.size());
       open_.emplace_back(Trim(cell), std::move(*words));
+    } else if (!words && met.insert(Trim(cell)).second) {
+      for (TWordsBeside &person : PeopleWithWords(Trim(cell))) others_.emplace_back(Trim(cell), std::move(person));
     }
   const int email = known.GetFieldByContent(ContentKind::Email);
-  if (open_.empty() || email < 0) return;
+  if ((open_.empty() && others_.empty()) || email < 0) return;
   std::vector<int> columns;
   for (int field = 0; field < known.GetfieldCount(); ++field)
     if (IsForWords(known.getFieldCaption(field))) columns.push_back(field);
@@ -92,6 +110,7 @@ TWordsToRead::TWordsToRead(const std::vector<std::string> &cells, const TDataLis
         read_.emplace(typed, words);
   }
   std::erase_if(read_, [&](const auto &person) { return settled.contains(person.first); });
+  std::erase_if(others_, [&](const auto &person) { return settled.contains(person.first); });
   std::erase_if(open_,
                 [&](const auto &person) { return settled.contains(person.first) || read_.contains(person.first); });
 }
@@ -127,6 +146,14 @@ TReadWords TWordsToRead::Ask(TAsk &ask) const {
     if (ticks->at(row++))
       for (const size_t i : people) read.insert(open_[i]);
   return read;
+}
+
+std::vector<TWordsBeside> TWordsToRead::MayRefuse(const TReadWords &read) const {
+  std::vector<TWordsBeside> people;
+  for (const auto *const cells : {&open_, &others_})
+    for (const auto &[cell, person] : *cells)
+      if (!read.contains(cell) && MayBeNo(person.Words)) people.push_back(person);
+  return people;
 }
 
 std::string ColumnForWords(const TDataList &list, const TCampaignDocument &message, bool isRenewed) {

@@ -31,10 +31,13 @@ public:
   TReadWords Read() const { return read_; }
   /// These, and those whom the person ticks now.
   TReadWords Ask(TAsk &ask) const;
+  /// Of the others, whose words may be a "no": it holds for other lists, too.
+  std::vector<TWordsBeside> MayRefuse(const TReadWords &read) const;
 
 private:
   TReadWords read_;
-  std::vector<std::pair<std::string, TWordsBeside>> open_; // in the list's order, by cells
+  std::vector<std::pair<std::string, TWordsBeside>> open_;   // in the list's order, by cells
+  std::vector<std::pair<std::string, TWordsBeside>> others_; // who shares a cell, and nobody can be written to there
 };
 
 /// The column for the words, which the list may lack: none that the message shows or a database fills. `isRenewed`: one fills all

@@ -16,6 +16,7 @@
 #include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -866,6 +867,25 @@ TEST_F(Blacklists, WhoOnlySaysThanksIsWrittenToUnasked) {
   EXPECT_THAT(ask.Asked, testing::IsEmpty());
 }
 
+/// The message that he answers names no mailbox of it.
+TEST_F(Blacklists, WhatIsSaidToACompanyIsSaidToItsSender) {
+  const TUnsettledPerson mail{.Who = "ivan@x.example",
+                              .List = ListName::DefaultEmails,
+                              .Claim = TClaim::Answered,
+                              .Message = "ivan@x.example 1",
+                              .Words = "Two boxes, please",
+                              .To = SenderBehind("cedar.example")};
+  Open();
+  ChangeUnsettled(folder, [&](TUnsettledPeople &people) { people = {mail}; });
+  session.Campaign.Content.Change(
+      [](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop@cedar.example"; });
+  recipients.ImportText("Email\nivan@x.example\n");
+  ask.AnswerTicks(std::vector{false});
+  lists.CreateRowlists(true);
+  EXPECT_EQ(ask.Ticks.rows.at(0).remark, "");
+  EXPECT_EQ(LoadUnsettled(folder).at(0).Claim, TClaim::Dismissed) << "the answer holds for all";
+}
+
 /// The question comes before whatever is sent next.
 TEST_F(Blacklists, WhoAnswersACompanyIsBlockedForThatOne) {
   session.Folders.Campaigns = disk / "campaigns/";
@@ -1502,6 +1522,32 @@ TEST_F(Blacklists, RemarksOnPeopleAreReadWhateverTheirColumnIsCalled) {
     for (const auto &row : ask.Ticks.rows) asked.insert(row.name);
     EXPECT_EQ(asked, refusing);
   }
+}
+
+TEST_F(Blacklists, WordsBesideAnAddressAreAskedAboutWhenTheNextListHasItAlone) {
+  Open();
+  ask.AnswerTicks(std::vector{true, false, false});
+  recipients.ImportText("Email\nann@x.example (Annecy)\nben@x.example (will nichts mehr von uns)\n"
+                        "cid@x.example (gestorben)\nkim@x.example; lea@x.example (beide wollen nichts mehr)\n");
+  ask.Asked.clear();
+  lists.CreateRowlists(true);
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "they get nothing here";
+  Open("Next");
+  recipients.ImportText("Email\nann@x.example\nben@x.example\ncid@x.example\nlea@x.example\n");
+  EXPECT_TRUE(ReadRowlists(folder, lists.Pool.Selection(), {}, Doubtful::Wait).Lists->IsInBlackList("ben@x.example"))
+      << "a planned send waits for the answer";
+  ask.AnswerTicks(std::vector{true, true, false});
+  const auto blocked = lists.CreateRowlists(true).Lists;
+  std::map<std::string, std::string> asked;
+  for (const auto &row : ask.Ticks.rows) asked[row.name] = row.text;
+  EXPECT_THAT(asked, ElementsAre(testing::Pair("ben@x.example", "will nichts mehr von uns"),
+                                 testing::Pair("cid@x.example", "gestorben"),
+                                 testing::Pair("lea@x.example", HasSubstr("beide wollen nichts mehr"))));
+  for (size_t row = 0; row < ask.Ticks.rows.size(); ++row)
+    EXPECT_EQ(blocked->IsInBlackList(ask.Ticks.rows[row].name), row < 2);
+  ask.Asked.clear();
+  lists.CreateRowlists(true);
+  EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
 TEST_F(Blacklists, EachRemarkIsAnsweredByItself) {

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -50,6 +51,24 @@ void NoteReadFor(TUnsettledPerson &mail, std::string_view sender) {
 
 bool WasReadFor(std::string_view to, std::string_view sender) {
   return (std::string(to) + " ").find(ReadMark(sender) + " ") != std::string::npos;
+}
+
+void NoteWordsOfList(const std::string &blacklistsFolder, const TUnsettledPeople &people) {
+  if (people.empty()) return;
+  std::set<std::string> noted;
+  for (const TUnsettledPerson &person : people) noted.insert(LowerText(person.Who));
+  ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &unsettled) {
+    std::erase_if(unsettled, [&](const TUnsettledPerson &person) {
+      return IsOfList(person) && noted.contains(LowerText(person.Who));
+    });
+    for (const TUnsettledPerson &person : people) {
+      unsettled.push_back(person);
+      unsettled.back().Claim = TClaim::Answered;
+      unsettled.back().Message = " " + LowerText(person.Who);
+      for (char &sign : unsettled.back().Words)
+        if (static_cast<unsigned char>(sign) < ' ') sign = ' ';
+    }
+  });
 }
 
 bool IsKeyOfPerson(std::string_view who) { return who.size() == keyLength && who.find('@') == who.npos; }

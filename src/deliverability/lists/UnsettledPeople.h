@@ -31,8 +31,8 @@ enum class TClaim : char {
 struct TUnsettledPerson {
   std::string Who, List;
   TClaim Claim = TClaim::Certain;
-  /// Of what isn't certain. Of a mail its writer, a blank, and when it was received; of Moved the former address; of Told whom he
-  /// means.
+  /// Of what isn't certain. Of a mail its writer, a blank, and when it was received; of words in a list a blank and his address; of
+  /// Moved the former address; of Told whom he means.
   std::string Message = {};
   std::string Words = {};  // of a mail
   std::string Reader = {}; // of Perhaps: somebody else, to whom the answered message went
@@ -44,6 +44,11 @@ using TUnsettledPeople = std::vector<TUnsettledPerson>;
 
 /// These are asked about together, with what each has written.
 inline bool IsByMail(TClaim claim) { return claim == TClaim::Perhaps || claim == TClaim::Answered; }
+
+/// Somebody else has noted it beside his address: asked about as his mails are, once he is to be written to.
+inline bool IsOfList(const TUnsettledPerson &person) { return person.Message.starts_with(' '); }
+/// Who is asked about because of earlier words is so because of these.
+void NoteWordsOfList(const std::string &blacklistsFolder, const TUnsettledPeople &people);
 
 /// Without those for whom it was read. A company may send for several brands: what isn't said to one may be said to another.
 std::string ToWhom(const TUnsettledPerson &mail);
