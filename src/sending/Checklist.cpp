@@ -434,6 +434,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTrackingFalseWayOut")) return !falseWaysOut_.empty();
   if (is("SectionTrackingUnheard")) return isUntracked_ && !unheard_.empty() && !isTest_;
   if (is("SectionTrackingPerhapsUnheard")) return mayBeUntracked_ && !unheard_.empty() && !isTest_;
+  if (is("SectionTrackingUnreadAnswers")) return !isUntracked_ && !mayBeUntracked_ && !unheard_.empty() && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
   if (BeginsNoCase(name, "SectionContent")) return Content(name);

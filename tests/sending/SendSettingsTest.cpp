@@ -389,6 +389,7 @@ TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
     const TChecklist checklist(session, recipients, true, {});
     EXPECT_FALSE(checklist.ShowSection("SectionTrackingUnheard"));
     EXPECT_EQ(checklist.ShowSection("SectionTrackingPerhapsUnheard"), isSilent) << "he may send without it";
+    EXPECT_NE(checklist.ShowSection("SectionTrackingUnreadAnswers"), isSilent) << "people answer all the same";
   }
 }
 
