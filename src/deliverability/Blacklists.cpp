@@ -557,6 +557,7 @@ void TBlacklists::KeepWordsBeside(const std::vector<TWordsBeside> &people) {
       for (const auto &[address, said] : words)
         noted.push_back({.Who = address,
                          .List = FileNameOf(path),
+                         .Message = session_.Campaign.Folder,
                          .Words = said,
                          .To = LowerText(TrimView(session_.Campaign.Content.HeaderInfos.FromMail))});
     NoteWordsOfList(Pool.Folder(), noted);

@@ -240,6 +240,10 @@ void TOpenQuestions::NameSigners() {
 /// mails in invented names. Whom this workstation has written to is asked about at once when he says nothing but that he wants no
 /// more, and so is one whom a recipient names in his mail.
 void TOpenQuestions::LeaveOutStrangers(TUnsettledPeople &mails) {
+  const std::string &campaign = session_.Campaign.Folder; // who mends the words away there has decided
+  std::erase_if(mails, [&](const TUnsettledPerson &person) {
+    return IsOfList(person) && !campaign.empty() && person.Message == " " + campaign;
+  });
   std::erase_if(mails, [&](const TUnsettledPerson &person) {
     return (IsOfList(person) || !IsWishAlone(person.Words)) && !IsRecipient(person.Who);
   });

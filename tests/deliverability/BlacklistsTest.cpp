@@ -1533,6 +1533,9 @@ TEST_F(Blacklists, WordsBesideAnAddressAreAskedAboutWhenTheNextListHasItAlone) {
   lists.CreateRowlists(true);
   EXPECT_THAT(ask.Asked, IsEmpty()) << "they get nothing here";
   Open("Next");
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) { // all campaigns lie in one folder here
+    for (TUnsettledPerson &person : people) person.Message = " Elsewhere/";
+  });
   recipients.ImportText("Email\nann@x.example\nben@x.example\ncid@x.example\nlea@x.example\n");
   EXPECT_TRUE(ReadRowlists(folder, lists.Pool.Selection(), {}, Doubtful::Wait).Lists->IsInBlackList("ben@x.example"))
       << "a planned send waits for the answer";

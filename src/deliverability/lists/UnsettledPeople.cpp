@@ -64,7 +64,7 @@ void NoteWordsOfList(const std::string &blacklistsFolder, const TUnsettledPeople
     for (const TUnsettledPerson &person : people) {
       unsettled.push_back(person);
       unsettled.back().Claim = TClaim::Answered;
-      unsettled.back().Message = " " + LowerText(person.Who);
+      unsettled.back().Message = " " + person.Message;
       for (char &sign : unsettled.back().Words)
         if (static_cast<unsigned char>(sign) < ' ') sign = ' ';
     }

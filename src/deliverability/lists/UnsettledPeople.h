@@ -31,7 +31,7 @@ enum class TClaim : char {
 struct TUnsettledPerson {
   std::string Who, List;
   TClaim Claim = TClaim::Certain;
-  /// Of what isn't certain. Of a mail its writer, a blank, and when it was received; of words in a list a blank and his address; of
+  /// Of what isn't certain. Of a mail its writer, a blank, and when it was received; of words in a list a blank and its campaign; of
   /// Moved the former address; of Told whom he means.
   std::string Message = {};
   std::string Words = {};  // of a mail
