@@ -540,8 +540,6 @@ bool TBlacklists::ShareWithColleagues() {
   return areShared;
 }
 
-/// Whoever of them has said no didn't say it of one mailbox. But the row may be another person's now, or he wants the messages
-/// there.
 /// The next list may have their addresses without these words.
 void TBlacklists::KeepWordsBeside(const std::vector<TWordsBeside> &people) {
   std::map<std::string, std::string> words; // one may stand there twice
@@ -566,6 +564,8 @@ void TBlacklists::KeepWordsBeside(const std::vector<TWordsBeside> &people) {
   }
 }
 
+/// Whoever of them has said no didn't say it of one mailbox. But the row may be another person's now, or he wants the messages
+/// there.
 void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   if (people.empty()) return;
   std::map<std::pair<std::string, std::string>, std::string>

@@ -12,6 +12,7 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/NameForms.h"
 #include "recipients/Namesakes.h"
+#include "recipients/NotedAddresses.h"
 #include "recipients/SameValues.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
@@ -240,10 +241,13 @@ void TOpenQuestions::NameSigners() {
 /// mails in invented names. Whom this workstation has written to is asked about at once when he says nothing but that he wants no
 /// more, and so is one whom a recipient names in his mail.
 void TOpenQuestions::LeaveOutStrangers(TUnsettledPeople &mails) {
-  const std::string &campaign = session_.Campaign.Folder; // who mends the words away there has decided
-  std::erase_if(mails, [&](const TUnsettledPerson &person) {
-    return IsOfList(person) && !campaign.empty() && person.Message == " " + campaign;
-  });
+  const std::string here = " " + session_.Campaign.Folder;
+  if (std::ranges::any_of(mails, [&](const TUnsettledPerson &person) { return person.Message == here; })) {
+    const TNotedAddresses noted(
+        session_.Campaign.Recipients); // nobody can be written to there as long as the words stand
+    std::erase_if(mails,
+                  [&](const TUnsettledPerson &person) { return person.Message == here && noted.Has(person.Who); });
+  }
   std::erase_if(mails, [&](const TUnsettledPerson &person) {
     return (IsOfList(person) || !IsWishAlone(person.Words)) && !IsRecipient(person.Who);
   });

@@ -196,13 +196,13 @@ private:
     TPlannedSend Send;
     std::vector<TPlannedSend> Former; // of the same campaign: they are still asked about when this one is refused
   };
-  std::optional<TAgreed> agreed_;                               // while the online service is asked
-  std::optional<TReplaced> replaced_;                           // a session that was withdrawn, until this one begins
-  MendAt mendAt_ = MendAt::Nowhere;                             // what stopped it
-  std::string plannedMessage_;                                  // its digest when the send began to wait
-  std::unique_ptr<TLockFile> planMark_;                         // while it waits
-  std::chrono::steady_clock::time_point due_;                   // when its time had come
-  int sentWhenPlanned_ = 0;                                     // people
+  std::optional<TAgreed> agreed_;             // while the online service is asked
+  std::optional<TReplaced> replaced_;         // a session that was withdrawn, until this one begins
+  MendAt mendAt_ = MendAt::Nowhere;           // what stopped it
+  std::string plannedMessage_;                // its digest when the send began to wait
+  std::unique_ptr<TLockFile> planMark_;       // while it waits
+  std::chrono::steady_clock::time_point due_; // when its time had come
+  int sentWhenPlanned_ = 0;                   // people
   TSmtpSetup plannedSender_;
   bool isLoginKnown_ = false;                  // its server has taken the login
   std::vector<std::string> plannedWithout_;    // what only other computers have

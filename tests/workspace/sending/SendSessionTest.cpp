@@ -1798,6 +1798,7 @@ TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
   EXPECT_THAT(TUnaddressed(list(), {}).Text(), HasSubstr("Dave Lee (dave@x.example - unsubscribed 3/4/2025)"));
 
   list().Get(0).SetField(list().GetFieldByContent(ContentKind::Email), "dave@x.example");
+  ask.AnswerTicks(std::vector<bool>{false}); // "unsubscribed 3/4/2025" no longer stands there
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), SizeIs(4)) << "the person has decided";
 }
