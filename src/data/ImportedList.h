@@ -17,6 +17,7 @@ struct TNamesake {
   std::string Key;    // by which the campaign knows the former one
   std::string Former; // empty when nobody knows more than the key
   std::string Address;
+  bool IsSure = false; // his number or his birthday says so, too
 };
 
 struct TImportedList {

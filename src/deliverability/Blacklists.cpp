@@ -130,6 +130,16 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
   });
   connect(&recipients, &TRecipients::PeopleMoved, this, &TBlacklists::KeepMoved);
   connect(&recipients, &TRecipients::PeopleMayRefuse, this, &TBlacklists::KeepWordsBeside);
+  connect(&recipients, &TRecipients::PeopleAlike, this, [this](const std::vector<TMovedPerson> &people) {
+    TMovedPeople alike;
+    for (const auto &[former, address] : people) alike.emplace(KeyOfPerson(former), address);
+    try {
+      KeepAlike(Pool.Folder(), alike);
+      FindBlockedBefore(Pool.Folder(), Pool.Selection());
+    } catch (const ETovarelle &error) {
+      Tell(error.what(), Picture::Error);
+    }
+  });
   connect(&recipients, &TRecipients::PeopleAtBoth, this, [this](const std::vector<TMovedPerson> &people) {
     TMovedPeople atBoth;
     for (const auto &[former, address] : people) atBoth.emplace(KeyOfPerson(former), address);

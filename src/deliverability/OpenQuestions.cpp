@@ -115,7 +115,7 @@ const TOpenQuestions::TPeople &TOpenQuestions::People() {
     people_.emplace();
     recipients_([&](std::string_view address) { people_->Here.Add(address); });
     for (const TRecipients::TMoved &person : moved_) people_->Here.Add(person.Address);
-    TMovedPeople moved = MovedPeople(folder_);
+    TMovedPeople moved = MovedPerhaps(folder_);
     moved.insert(met_.begin(), met_.end());
     for (const auto &[former, address] : moved)
       if (people_->Here.Has(address)) people_->Moved.insert(former);

@@ -453,7 +453,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::vector<std::vector<std::string>> filled;
   for (const TEquivName &name : names) filled.push_back({name.Modified});
   RememberSource(imported, filled);
-  TellMoved(imported);
+  TellMoved(imported, MovedBefore(List()));
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -574,7 +574,7 @@ int TIncomingLists::Complete(TImportedList imported) {
         filled[static_cast<size_t>(column)].push_back(List().getFieldCaption(target));
   RememberSource(imported, filled, before);
   campaign_.SetDirty(true);
-  TellMoved(imported);
+  TellMoved(imported, MovedBefore(List()));
   emit DestFileChanged();
   std::string result;
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -652,7 +652,7 @@ void TIncomingLists::FindMoved(TImportedList &imported, const TStays &stays) {
     });
     for (const auto &[key, address] : perhaps) {
       const auto former = addresses.find(key);
-      imported.Namesakes.push_back({key, std::string(former == addresses.end() ? "" : former->second), address});
+      imported.Namesakes.push_back({key, std::string(former == addresses.end() ? "" : former->second), address, true});
     }
   });
 }
@@ -822,7 +822,7 @@ std::optional<std::vector<bool>> TIncomingLists::ChooseAgain(const std::vector<T
                           .act = "qsAgainAct",
                           .none = "qsKeepReachedYes"};
   std::unordered_map<std::string_view, size_t> rows;
-  for (const auto &[key, former, address] : people)
+  for (const auto &[key, former, address, isSure] : people)
     if (rows.emplace(address, rows.size()).second)
       question.rows.push_back({.name = address, .text = former, .ticked = isLikely});
   TellNames(question, list);
@@ -839,7 +839,7 @@ bool TIncomingLists::AskWhetherAgain(const std::vector<TNamesake> &people, const
   constexpr size_t most = 1000; // nobody looks at each of more
   std::vector<std::string> names;
   std::unordered_set<std::string_view> known; // one may be like two of the others
-  for (const auto &[key, former, address] : people)
+  for (const auto &[key, former, address, isSure] : people)
     if (known.insert(address).second) names.push_back(former.empty() ? address : address + " (" + former + ")");
   if (names.empty()) return true;
   if (names.size() > 1 && names.size() <= most) acts.emplace_back("qsKeepReachedChoose");
@@ -856,14 +856,18 @@ bool TIncomingLists::AskWhetherAgain(const std::vector<TNamesake> &people, const
   return again.has_value();
 }
 
-/// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.
-void TIncomingLists::TellMoved(const TImportedList &imported) {
-  std::vector<TMovedPerson> moved = imported.Moved;
+/// `moved`: who is known to have, beside these.
+void TIncomingLists::TellMoved(const TImportedList &imported, std::vector<TMovedPerson> moved) {
+  std::vector<TMovedPerson> alike;
+  std::set<std::pair<std::string_view, std::string_view>> same; // as the person has said
+  for (const auto &[key, address] : imported.Moved) same.emplace(key, address);
   for (const TNamesake &person : imported.Namesakes)
-    moved.push_back({person.Former.empty() ? person.Key : person.Former, person.Address});
-  std::ranges::copy(imported.Successors, std::back_inserter(moved));
-  std::ranges::move(MovedBefore(List()), std::back_inserter(moved));
+    (person.IsSure || same.contains({person.Key, person.Address}) ? moved : alike)
+        .push_back({person.Former.empty() ? person.Key : person.Former, person.Address});
+  for (const auto *people : {&imported.Moved, &imported.Successors})
+    std::ranges::copy(*people, std::back_inserter(moved));
   if (!moved.empty()) emit PeopleMoved(moved);
+  if (!alike.empty()) emit PeopleAlike(alike);
   if (!imported.Again.empty()) emit PeopleAtBoth(imported.Again);
 }
 
@@ -1101,13 +1105,13 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
   }
   beside.List = renewed;
   if (isPersonHere && !AskAboutNamesakes(beside, reached)) throw EAbort();
+  std::vector<TMovedPerson> staying = beside.Moved;
   for (const TNamesake &person : beside.Namesakes) {
-    moved.push_back({person.Key, person.Address});
     if (isPersonHere || !HasItThere(person, reached, renewed)) continue;
-    beside.Moved.push_back({person.Key, person.Address});
+    staying.push_back({person.Key, person.Address});
     again.insert(person.Address);
   }
-  KnowMoved(renewed, 0, reached, beside.Moved);
+  KnowMoved(renewed, 0, reached, staying);
   reached.Restore(renewed);
   campaign_.Renewed = std::move(known);
   campaign_.Reached = std::move(reached);
@@ -1119,8 +1123,7 @@ std::string TIncomingLists::Renew(std::vector<TFetchedTable> tables, const TMayG
   });
   ForgetReturned();
   campaign_.SetDirty(true);
-  if (!moved.empty()) emit PeopleMoved(moved);
-  if (!beside.Again.empty()) emit PeopleAtBoth(beside.Again);
+  TellMoved(beside, std::move(moved));
   emit DestFileChanged();
   emit Refreshed();
   std::vector<std::string> left(again.begin(), again.end());

@@ -71,6 +71,8 @@ signals:
   void PeopleMoved(const std::vector<TMovedPerson> &people);
   /// Nobody may write to them, by words that stand beside their addresses.
   void PeopleMayRefuse(const std::vector<TWordsBeside> &people);
+  /// These may have, too, or others are called as they are: a "no" of the former ones is asked about.
+  void PeopleAlike(const std::vector<TMovedPerson> &people);
   /// Of these, who gets at the new address what he has got at the former one.
   void PeopleAtBoth(const std::vector<TMovedPerson> &people);
   /// These had never moved: the address of somebody else was typed into their rows.
@@ -123,7 +125,7 @@ private:
                        TImportedList &imported);
   std::optional<std::vector<bool>> ChooseAgain(const std::vector<TNamesake> &people, const TDataList &list,
                                                bool isLikely);
-  void TellMoved(const TImportedList &imported);
+  void TellMoved(const TImportedList &imported, std::vector<TMovedPerson> moved);
   void Append(const TImportedList &imported, TColumnPairs &pairs);
   static void AppendTo(TDataList &list, TReachedPeople &reached, const TDataList &source, TColumnPairs &pairs,
                        TProgress *progress);

@@ -112,15 +112,13 @@ public:
     DropChanging(stayed);
     for (const TColumn &column : columns_)
       if (NumbersPeople(before.getFieldCaption(column.Fields[Before]))) numbers_.push_back(column);
+    PairNumbers(before, now, stayed);
   }
   /// Two people, whatever else they share.
   bool HaveOtherNumbers(const TRow &former, const TRow &row) const {
-    return std::ranges::any_of(numbers_, [&](const TColumn &column) {
-      const std::string number = Compared(former.GetField(column.Fields[Before])),
-                        other = Compared(row.GetField(column.Fields[Now]));
-      return !number.empty() && !other.empty() && number != other;
-    });
+    return HaveNumbers(former, row, std::not_equal_to<>());
   }
+  bool HaveSameNumber(const TRow &former, const TRow &row) const { return HaveNumbers(former, row, std::equal_to<>()); }
   bool HaveOtherBirthdays(const TRow &former, const TRow &row) const {
     return std::ranges::any_of(all_, [&](const TColumn &column) {
       const std::string day = column.IsBirthday ? BirthdayIn(former.GetField(column.Fields[Before])) : "",
@@ -348,6 +346,35 @@ private:
         names_[other].push_back(field);
   }
 
+  template <class TAre> bool HaveNumbers(const TRow &former, const TRow &row, const TAre &are) const {
+    return std::ranges::any_of(numbers_, [&](const TColumn &column) {
+      const std::string number = Compared(former.GetField(column.Fields[Before])),
+                        other = Compared(row.GetField(column.Fields[Now]));
+      return !number.empty() && !other.empty() && are(number, other);
+    });
+  }
+
+  /// -1 without one, and when there are several.
+  static int ColumnOfNumbers(const TDataList &list) {
+    int found = -1;
+    for (int field = 0; field < list.GetfieldCount(); ++field)
+      if (!list.Fields()[field].IsOwn() && NumbersPeople(list.getFieldCaption(field)))
+        if (std::exchange(found, field) >= 0) return -1;
+    return found;
+  }
+
+  /// "N° abonné" is "Member no." for a colleague, unless somebody who stands in both lists has two numbers.
+  void PairNumbers(const TDataList &before, const TDataList &now, const TPeople &stayed) {
+    const int number = ColumnOfNumbers(before), other = ColumnOfNumbers(now);
+    const auto isPaired = [&](const TColumn &column) {
+      return column.Fields[Before] == number || column.Fields[Now] == other;
+    };
+    if (number < 0 || other < 0 || std::ranges::any_of(all_, isPaired)) return;
+    numbers_.push_back({{number, other}, false, false});
+    if (std::ranges::any_of(stayed, [&](const auto &rows) { return HaveOtherNumbers(rows[Before], rows[Now]); }))
+      numbers_.pop_back();
+  }
+
   void DropChanging(const TPeople &stayed) {
     constexpr size_t few = 200; // one of so many moves to another town
     std::vector<size_t> changed(columns_.size());
@@ -442,8 +469,10 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
   const int email = before.GetFieldByContent(ContentKind::Email);
   std::vector<TNamesake> found;
   const auto add = [&](const TRow &former, const TRow &person) {
-    found.push_back({std::string(former.GetField(md5)), std::string(former.GetField(email)),
-                     std::string(person.GetField(address))});
+    if (!stays || !stays(former) || !shared.HaveOtherNumbers(former, person))
+      found.push_back({std::string(former.GetField(md5)), std::string(former.GetField(email)),
+                       std::string(person.GetField(address)),
+                       shared.HaveSameNumber(former, person) || HaveSameBirthday(former, person)});
   };
   std::vector<TRow> others;
   std::unordered_set<TRowId> known; // of those who have gone
@@ -461,9 +490,7 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
     for (const auto &[former, person] : people) {
       known.insert(former.Id());
       settled.insert(person.Id());
-      if (!shared.HaveOtherBirthdays(former, person) &&
-          (!stays || !stays(former) || !shared.HaveOtherNumbers(former, person)))
-        add(former, person);
+      if (!shared.HaveOtherBirthdays(former, person)) add(former, person);
     }
   };
   take(shared.MovedHome(before, left, others, stays));

@@ -16,7 +16,8 @@
 
 std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder,
                                                 const TRowlists *lists, std::string_view renewed) {
-  const TMovedPeople moved = PeopleAtOneAddress(blacklistsFolder);
+  TMovedPeople moved = MovedPerhaps(blacklistsFolder);
+  for (const auto &person : PeopleAtBoth(blacklistsFolder)) moved.erase(person);
   std::vector<TAtBothAddresses> found;
   const int email = list.GetFieldByContent(ContentKind::Email);
   const auto keyOf = [&](const TRow &row) { return lowercaseStringToMd5(TrimView(row.GetField(email))); };
@@ -56,7 +57,7 @@ std::vector<TAtBothAddresses> FindBothAddresses(const TDataList &list, const std
     }
     return keys;
   };
-  const TKeys atBoth = keysOf(PeopleAtBoth(blacklistsFolder)), known = keysOf(MovedPeople(blacklistsFolder));
+  const TKeys atBoth = keysOf(PeopleAtBoth(blacklistsFolder)), known = keysOf(MovedPerhaps(blacklistsFolder));
   const auto end = static_cast<std::ptrdiff_t>(found.size()); // of those who are known
   std::unordered_set<TRowId> needless; // their number and name stand at another address that has it
   std::optional<TRenewedPeople> named; // there may be a million

@@ -993,6 +993,23 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
       << "she is one person";
 }
 
+/// He may be somebody else, and then he has none of the other's messages.
+TEST_F(Blacklists, ANoOfANamesakeIsAskedAboutAndNothingElse) {
+  Open();
+  recipients.ImportText("Email\nzoe@new.example\n");
+  emit recipients.PeopleAlike({{"zoe@old.example", "zoe@new.example"}});
+  EXPECT_THAT(PeopleAtOneAddress(folder), IsEmpty());
+  AddToBlacklist(folder + ListName::DefaultEmails, {"zoe@old.example"});
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("zoe@new.example"));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("zoe@new.example (zoe@old.example)")));
+
+  emit recipients.PeopleMoved({{"zoe@old.example", "zoe@new.example"}});
+  EXPECT_EQ(PeopleAtOneAddress(folder).size(), 1U);
+  EXPECT_THAT(PeopleAlike(folder), IsEmpty()) << "he is the same";
+}
+
 /// Elena stays who she is, and Berta isn't her.
 TEST_F(Blacklists, AnAddressTypedIntoTheWrongRowJoinsNobody) {
   for (const bool savesBetween : {false, true}) {

@@ -765,9 +765,10 @@ TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
        {}},
   };
   std::set<std::string> told;
-  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
-    for (const auto &[former, address] : people) told.insert(former + " " + address);
-  });
+  for (const auto signal : {&TRecipients::PeopleMoved, &TRecipients::PeopleAlike})
+    QObject::connect(&recipients, signal, [&](const std::vector<TMovedPerson> &people) {
+      for (const auto &[former, address] : people) told.insert(former + " " + address);
+    });
   for (const auto &[what, before, now, asked] : cases)
     for (const bool isSame : {true, false}) {
       SCOPED_TRACE(std::string(what) + (isSame ? ", the same" : ", somebody else"));
@@ -1414,9 +1415,10 @@ TEST_F(WhoIsWho, WhoMayBeWrittenToBesideWordsStaysSoWhenTheDatabaseComesAgain) {
 /// row, and that stays.
 TEST_F(WhoIsWho, WhoMovesBesideTheFormerRowIsAskedAboutWhateverTheNumber) {
   std::set<std::string> moved;
-  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
-    for (const TMovedPerson &person : people) moved.insert(person.Address);
-  });
+  for (const auto signal : {&TRecipients::PeopleMoved, &TRecipients::PeopleAlike})
+    QObject::connect(&recipients, signal, [&](const std::vector<TMovedPerson> &people) {
+      for (const TMovedPerson &person : people) moved.insert(person.Address);
+    });
   const auto table = [](const TCustomers &people) { return Table(Replace(Text(people), "debitor", "Kundennummer")); };
   for (const char *way : {"refreshed", "refreshed alone", "added"}) {
     SCOPED_TRACE(way);
@@ -1451,6 +1453,37 @@ TEST_F(WhoIsWho, WhoMovesBesideTheFormerRowIsAskedAboutWhateverTheNumber) {
     EXPECT_TRUE(IsSent(marie[0]));
     EXPECT_TRUE(moved.contains("dan@new.example")) << "who has said no is asked about";
   }
+}
+
+/// Two colleagues have a list each, with headings of their own.
+TEST_F(WhoIsWho, ANamesakeIsNotedAsMovedOnlyWhenMoreThanHisNameSaysSo) {
+  std::set<std::string> moved, alike;
+  const auto note = [&](std::set<std::string> &people) {
+    return [&](const std::vector<TMovedPerson> &all) {
+      for (const TMovedPerson &person : all) people.insert(person.Address);
+    };
+  };
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, note(moved));
+  QObject::connect(&recipients, &TRecipients::PeopleAlike, note(alike));
+  const std::string before = "N° abonné;Prénom;Nom;E-mail;Ville\n7000;Ida;Holm;ida@x.example;Lille\n"
+                             "7001;Max;Kern;max@x.example;Lille\n7002;Eva;Sanz;eva@x.example;Metz\n",
+                    now = "Member no.;First name;Last name;E-mail;Town\n5000;Ida;Holm;ida@y.example;Lille\n"
+                          "7001;Max;Kern;max@y.example;Lille\n5002;Tom;Berg;tom@y.example;Metz\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("benoit.csv", before)), 3);
+  ASSERT_EQ(recipients.SrcSelectText(File("alice.csv", now)), 3);
+  EXPECT_EQ(moved, std::set<std::string>{"max@y.example"});
+  EXPECT_EQ(alike, std::set<std::string>{"ida@y.example"});
+
+  campaign.SetDirty(false);
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("benoit.csv", before)), 3);
+  campaign.Reached.RazSent(List(), true);
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes); // not again
+  recipients.Complete(RecipientsTextImport(now, "alice.csv"));
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("max@y.example (max@x.example)")));
+  EXPECT_THAT(ask.Asked, Not(Contains(HasSubstr("ida@y.example (ida@x.example)")))) << "side by side with two numbers";
 }
 
 TEST_F(WhoIsWho, WhoWasDeletedOrSilencedIsAskedAboutAlsoWithAnotherAddress) {

@@ -32,8 +32,8 @@ struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
                               *Removed = ".removed", *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt",
                               *CompanyKey = "CompanyKey.txt", *Moved = "Moved.txt", *Asked = "Asked.txt",
-                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *OtherColumns = "OtherColumns.txt",
-                              *OfCompanies = "CompanyLists.txt";
+                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *Alike = "Alike.txt",
+                              *OtherColumns = "OtherColumns.txt", *OfCompanies = "CompanyLists.txt";
 };
 
 /// Of the application data: the mailboxes that are read for bounces and unsubscribes, see PopSites.h.

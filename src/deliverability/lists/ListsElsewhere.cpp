@@ -163,6 +163,7 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
   TakeCompanyKeys(from, to);
   TakeListsOfCompanies(from, to);
   KeepMoved(to, MovedPeople(from));
+  KeepAlike(to, PeopleAlike(from));
   KeepAtBoth(to, PeopleAtBoth(from));
   KeepAsked(to, AskedPeople(from));
   TakeOtherColumns(from, to);

@@ -54,6 +54,16 @@ TMovedPeople MovedPeople(const std::string &blacklistsFolder) {
   return ReadPeople(blacklistsFolder + BesideLists::Moved);
 }
 
+TMovedPeople PeopleAlike(const std::string &blacklistsFolder) {
+  return ReadPeople(blacklistsFolder + BesideLists::Alike);
+}
+
+TMovedPeople MovedPerhaps(const std::string &blacklistsFolder) {
+  TMovedPeople people = MovedPeople(blacklistsFolder);
+  people.merge(PeopleAlike(blacklistsFolder));
+  return people;
+}
+
 TMovedPeople PeopleAtBoth(const std::string &blacklistsFolder) {
   return ReadPeople(blacklistsFolder + BesideLists::AtBoth);
 }
@@ -72,37 +82,55 @@ void KeepAtBoth(const std::string &blacklistsFolder, TMovedPeople people) {
   });
 }
 
-void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) {
-  if (people.empty()) return;
+static void AddMoves(TMovedPeople &known, const TMovedPeople &people, const TMovedPeople &before) {
+  std::unordered_multimap<std::string, std::string> earlier; // who has moved several times
+  for (const auto &[former, address] : before) earlier.emplace(KeyOfPerson(address), former);
+  for (const auto &[former, address] : people) {
+    const auto [first, end] = earlier.equal_range(former);
+    const auto isBack = [key = KeyOfPerson(address)](const auto &person) { return person.second == key; };
+    if (std::any_of(first, end, isBack)) continue; // an old list tells of his former address
+    known.emplace(former, address);
+    for (auto at = first; at != end; ++at) known.emplace(at->second, address);
+  }
+}
+
+static void KeepMoves(const std::string &blacklistsFolder, const TMovedPeople &moved, const TMovedPeople &alike) {
+  if (moved.empty() && alike.empty()) return;
   WhileNoListChanges(blacklistsFolder, [&] {
-    const TMovedPeople before = MovedPeople(blacklistsFolder);
-    std::unordered_multimap<std::string, std::string> earlier; // who has moved several times
-    for (const auto &[former, address] : before) earlier.emplace(KeyOfPerson(address), former);
-    TMovedPeople known = before;
-    for (const auto &[former, address] : people) {
-      const auto [first, end] = earlier.equal_range(former);
-      const auto isBack = [key = KeyOfPerson(address)](const auto &person) { return person.second == key; };
-      if (std::any_of(first, end, isBack)) continue; // an old list tells of his former address
-      known.emplace(former, address);
-      for (auto at = first; at != end; ++at) known.emplace(at->second, address);
-    }
+    const TMovedPeople before = MovedPeople(blacklistsFolder), alikeBefore = PeopleAlike(blacklistsFolder),
+                       all = MovedPerhaps(blacklistsFolder);
+    TMovedPeople known = before, perhaps = alikeBefore;
+    AddMoves(known, moved, before);
+    for (const TMovedPeople *people : {&moved, &alike}) AddMoves(perhaps, *people, all);
+    std::erase_if(perhaps, [&](const auto &person) { return known.contains(person); });
     if (known != before) WritePeople(blacklistsFolder + BesideLists::Moved, known);
+    if (perhaps != alikeBefore) WritePeople(blacklistsFolder + BesideLists::Alike, perhaps);
   });
+}
+
+void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) {
+  KeepMoves(blacklistsFolder, people, {});
+}
+
+void KeepAlike(const std::string &blacklistsFolder, const TMovedPeople &people) {
+  KeepMoves(blacklistsFolder, {}, people);
 }
 
 void ForgetMoved(const std::string &blacklistsFolder, const TMovedPeople &people) {
   WhileNoListChanges(blacklistsFolder, [&] {
-    const TMovedPeople before = MovedPeople(blacklistsFolder);
-    std::set<std::pair<std::string, std::string>> apart; // keys
-    for (const auto &[former, address] : people) {
-      const std::string other = KeyOfPerson(address);
-      apart.emplace(former, other);
-      for (const auto &[earlier, next] : before)
-        if (KeyOfPerson(next) == former) apart.emplace(earlier, other);
+    for (const char *file : {BesideLists::Moved, BesideLists::Alike}) {
+      const TMovedPeople before = ReadPeople(blacklistsFolder + file);
+      std::set<std::pair<std::string, std::string>> apart; // keys
+      for (const auto &[former, address] : people) {
+        const std::string other = KeyOfPerson(address);
+        apart.emplace(former, other);
+        for (const auto &[earlier, next] : before)
+          if (KeyOfPerson(next) == former) apart.emplace(earlier, other);
+      }
+      TMovedPeople known = before;
+      std::erase_if(known, [&](const auto &move) { return apart.contains({move.first, KeyOfPerson(move.second)}); });
+      if (known != before) WritePeople(blacklistsFolder + file, known);
     }
-    TMovedPeople known = before;
-    std::erase_if(known, [&](const auto &move) { return apart.contains({move.first, KeyOfPerson(move.second)}); });
-    if (known != before) WritePeople(blacklistsFolder + BesideLists::Moved, known);
   });
 }
 
@@ -122,7 +150,7 @@ std::vector<std::string> BlockedAddresses(const std::string &blacklistsFolder,
 
 void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
                        const TMovedPeople &others) {
-  TMovedPeople moved = MovedPeople(blacklistsFolder);
+  TMovedPeople moved = MovedPerhaps(blacklistsFolder);
   moved.insert(others.begin(), others.end());
   if (moved.empty()) return;
   TBlockedKeys blocked(moved);

@@ -13,6 +13,11 @@ using TMovedPeople = std::set<std::pair<std::string, std::string>>;
 /// Throw EFileError.
 TMovedPeople MovedPeople(const std::string &blacklistsFolder);
 void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people);
+/// Who may only have the name of the former one: nothing but a "no" is asked about. "Alike.txt", in the same form.
+TMovedPeople PeopleAlike(const std::string &blacklistsFolder);
+/// These and all who have moved.
+TMovedPeople MovedPerhaps(const std::string &blacklistsFolder);
+void KeepAlike(const std::string &blacklistsFolder, const TMovedPeople &people);
 /// The second address is somebody else's, also for whoever had moved to the first one.
 void ForgetMoved(const std::string &blacklistsFolder, const TMovedPeople &people);
 /// Who wants messages at both addresses, or they are two people after all: "AtBoth.txt", in the same form.
