@@ -84,6 +84,13 @@ std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record) {
   return text;
 }
 
+int CountDoubtful(const TDataList &recipients, const TRecord &record) {
+  size_t people = 0;
+  for (const TRecord::Doubt whose : {TRecord::Doubt::Awaited, TRecord::Doubt::Elsewhere, TRecord::Doubt::Nobodys})
+    people += AddressesOf(recipients, record.Doubtful(whose)).size();
+  return static_cast<int>(people);
+}
+
 std::string TextOfSentMeanwhile(const TDataList &recipients, const TRecord &record) {
   const std::string doubtful = TextOfDoubtful(recipients, record);
   return doubtful.empty() ? Loc("qsSentMeanwhile") : doubtful;

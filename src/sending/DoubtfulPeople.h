@@ -25,6 +25,8 @@ std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campai
 
 /// Who they are, for people; empty without any. They count as reached, though nobody knows it yet.
 std::string TextOfDoubtful(const TDataList &recipients, const TRecord &record);
+/// How many it tells of. They count as reached.
+int CountDoubtful(const TDataList &recipients, const TRecord &record);
 /// Why a send has nobody left: others have sent it, or may be at it still.
 std::string TextOfSentMeanwhile(const TDataList &recipients, const TRecord &record);
 /// The same for a campaign that isn't open.

@@ -1,8 +1,13 @@
 #include "sending/windows/ProgressView.h"
+#include "campaign/Campaign.h"
+#include "campaign/Record.h"
 #include "online/InternetContext.h"
 #include "routing/SessionTexts.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
+#include "shared/Loc.h"
 #include "shared/Numbers.h"
+#include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/HintZones.h"
@@ -299,8 +304,15 @@ void TProgressView::ShowWhetherEmpty() {
   action_->setAlignment(isEmpty ? Qt::AlignCenter : Qt::AlignLeft | Qt::AlignVCenter);
   if (!isEmpty) return;
   const std::string others = workspace_.Campaign.IsOpen() ? TextOfOthersSend(workspace_.Campaign.RecordPlaces()) : "";
-  const int reached = workspace_.Campaign.SentCount();
-  ShowAction(!others.empty() ? others : reached ? LocFormat("qsSuiviReached", reached) : Loc("qsSuiviNothingYet"));
+  if (!others.empty()) return ShowAction(others);
+  const TCampaign &campaign = workspace_.Campaign;
+  const TRecord *record = campaign.Record.get();
+  const std::string doubtful = record ? TextOfDoubtful(campaign.Recipients, *record) : "";
+  const int reached = campaign.SentCount() - (record ? CountDoubtful(campaign.Recipients, *record) : 0);
+  const std::string text = reached > 0        ? LocFormat("qsSuiviReached", reached)
+                           : doubtful.empty() ? Loc("qsSuiviNothingYet")
+                                              : "";
+  ShowAction(Trim(text + " " + doubtful));
 }
 
 /// Colleagues may have begun to send meanwhile.

@@ -540,6 +540,9 @@ TEST_F(SendPage, WhoIsInDoubtWhileAColleaguesComputerIsOffIsNamed) {
   const auto told = [&] { return Property("Sendwb2", "qsSendpage2_14", "textContent"); };
   EXPECT_TRUE(WaitUntil([&] { return told().find("2 recipients") != std::string::npos; })) << told();
   EXPECT_THAT(told(), testing::AllOf(HasSubstr("a1@x.example, a2@x.example"), testing::Not(HasSubstr("a0@"))));
+  page->ShowTab("tsSuivi");
+  EXPECT_THAT(page->findChild<QLabel *>("PanelstAction")->text().toStdString(),
+              testing::AllOf(testing::StartsWith("1 recipient has already got"), HasSubstr("a1@x.example")));
 }
 
 TEST_F(SendPage, WhoLeavesAnalyticsEmptyIsBroughtBack) {
