@@ -248,9 +248,10 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
     const std::string &id = fields[1], &how = fields[2];
     if (how == "open") waiting.push_back(id);
     if (how == "open" && !sessions_.Find(id)) unknown += id + "\r\n";
-    if (how != "open" &&
-        sessions_.TakeEnd(id, how == "stopped" ? TSessionStore::Ended::Stopped : TSessionStore::Ended::Delivered))
-      TSessionFiles(settings_.Data, id).Delete();
+    const auto end = how == "stopped" ? TSessionStore::Ended::Stopped
+                     : how == "lost"  ? TSessionStore::Ended::Lost
+                                      : TSessionStore::Ended::Delivered;
+    if (how != "open" && sessions_.TakeEnd(id, end)) TSessionFiles(settings_.Data, id).Delete();
   }
   store_.NoteListener(listener);
   store_.TakeWhoSaidNo(people);

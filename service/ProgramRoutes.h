@@ -14,10 +14,10 @@
 //                   A first line "service" TAB name says whom it takes this service for; of another one nothing is heard: the
 //                   answer is such a line with the right name.
 //   /qv/told        after a restore a program tells again what it knows, a line each: "no" TAB who unsubscribed, as
-//                   /qv/unsubscribed gives it; "session" TAB id TAB "delivered", "stopped" or "open"; "sent" TAB what a post to
-//                   /qv/session said of a record: id, size, people, time, message. The answer names the open sessions that the
-//                   service doesn't know. "life" TAB the mark that the program knew; "clock" TAB its seconds since 1970; "mark" TAB the
-//                   service's mark ends it: sessions may leave.
+//                   /qv/unsubscribed gives it; "session" TAB id TAB "delivered", "stopped", "lost" or "open"; "sent" TAB what a
+//                   post to /qv/session said of a record: id, size, people, time, message. The answer names the open sessions
+//                   that the service doesn't know. "life" TAB the mark that the program knew; "clock" TAB its seconds since
+//                   1970; "mark" TAB the service's mark ends it: sessions may leave.
 //   /qv/statistics  how a campaign did
 //   /qv/session     a post after each send: how many messages left. The answer names the campaign for later posts.
 //   /qv/use         a post brings a ZIP archive of what people did with the program; it is kept in "Usage/"

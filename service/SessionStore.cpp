@@ -100,7 +100,10 @@ bool TSessionStore::TakeEnd(std::string_view id, Ended how) {
   const std::lock_guard lock(mutex_);
   TStatement change = database_.Prepare("UPDATE sessions SET stage = ?, delivered = -1 WHERE id = ? AND "
                                         "stage IN (0, 1, 2, 7) RETURNING number");
-  const bool changed = change.Run(NumberOf(how == Ended::Delivered ? SessionStage::Done : SessionStage::Stopped), id);
+  const SessionStage stage = how == Ended::Delivered ? SessionStage::Done
+                             : how == Ended::Stopped ? SessionStage::Stopped
+                                                     : SessionStage::Broken;
+  const bool changed = change.Run(NumberOf(stage), id);
   while (changed && change.Next()) {
   }
   return changed;

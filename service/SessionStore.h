@@ -74,7 +74,7 @@ public:
   bool Stop(std::string_view id) { return Change(id, SessionStage::Confirmed, SessionStage::Stopped); }
 
   /// How a session has ended, as its program knows: a restored service may think that it is still to come.
-  enum class Ended { Delivered, Stopped };
+  enum class Ended { Delivered, Stopped, Lost }; // lost: nobody knows who has got it
   bool TakeEnd(std::string_view id, Ended how);
   TLife Life();
   /// Its time has passed long ago, and nobody has got it. False when it has begun or was stopped.

@@ -77,10 +77,10 @@ void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
 
 void TOpenSessions::Close(const std::string &id, Ended how) const {
   const std::string line = id + (how == Ended::Stopped ? stopped : how == Ended::Lost ? lost : delivered);
-  if (std::vector<std::string> lines = Lines(); std::ranges::find(lines, line) == lines.end()) {
+  if (std::vector<std::string> lines = Closed(); std::ranges::find(lines, line) == lines.end()) {
     ForcePath(folder_);
     const TFolderLock lock(folder_);
-    lines = Lines();
+    lines = Closed();
     lines.push_back(line);
     std::string text;
     for (size_t i = lines.size() > mostEnded ? lines.size() - mostEnded : 0; i < lines.size(); ++i)
@@ -90,19 +90,12 @@ void TOpenSessions::Close(const std::string &id, Ended how) const {
   Delete(id);
 }
 
-std::vector<std::string> TOpenSessions::Lines() const {
+std::vector<std::string> TOpenSessions::Closed() const {
   return ParseTokens(ReadFileIfExists(folder_ + endedFile).value_or(""), "\r\n");
 }
 
-std::vector<std::string> TOpenSessions::Closed() const {
-  std::vector<std::string> lines = Lines();
-  for (std::string &line : lines)
-    if (line.ends_with(lost)) line = line.substr(0, line.rfind('\t')) + stopped;
-  return lines;
-}
-
 std::optional<TOpenSessions::Ended> TOpenSessions::EndOf(const std::string &id) const {
-  const std::vector<std::string> lines = Lines();
+  const std::vector<std::string> lines = Closed();
   const auto has = [&](const char *end) { return std::ranges::find(lines, id + end) != lines.end(); };
   if (has(stopped)) return Ended::Stopped;
   return has(delivered) ? std::optional(Ended::Delivered) : std::nullopt;

@@ -41,13 +41,13 @@ public:
   /// The blacklists have got another folder.
   void TakeFrom(const std::string &formerFolder) const;
   /// Nobody gets anything of it any more.
-  enum class Ended { Delivered, Stopped, Lost }; // lost: the platform didn't know it any more, and people were told so
+  enum class Ended { Delivered, Stopped, Lost }; // lost: nobody knows who has got it, and people are asked about them
   void Close(const std::string &id, Ended how) const;
-  /// Lines with id and end, as the platform is told them: what was lost must not leave when its data come back.
+  /// Lines with id and end, as the platform is told them: none of them must leave when its data come back.
   std::vector<std::string> Closed() const;
   /// None: nobody here knows.
   std::optional<Ended> EndOf(const std::string &id) const;
-  /// Nobody knows what became of it.
+  /// Forgets it: a restored platform may think that it is still to come. Whatever has ended is closed.
   void Delete(const std::string &id) const;
 
   /// Nobody: they are back in the list.
@@ -69,7 +69,6 @@ public:
   void DeleteLeftOut(const std::string &id, const std::vector<std::string> &addresses) const;
 
 private:
-  std::vector<std::string> Lines() const;
   std::map<std::string, int64_t> Noes(const std::string &id) const;
   std::string PathOf(const std::string &id, std::string_view ending = ".txt") const;
   void ChangeLeftOut(const std::string &id, const std::function<void(std::set<std::string> &addresses)> &edit) const;

@@ -468,7 +468,8 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
     // Told before an older folder came back: they have been asked about.
     if (!NoteSessionEnd(session_.Campaign.RecordPlaces(), id, SessionEnd::Told)) doubtful.clear();
     people.Delete();
-    if (!doubtful.empty()) TOpenSessions(session_.Folders.Blacklists).Delete(id); // they are asked about now
+    if (!doubtful.empty()) // they are asked about now, also when the disk is full
+      Try([&] { TOpenSessions(session_.Folders.Blacklists).Close(id, TOpenSessions::Ended::Lost); });
   }
   if (doubtful.empty() || Contains(ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";"), id)) return;
   QTimer::singleShot(0, this, [=, this] { emit Lost({}, doubtful); });

@@ -218,8 +218,8 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
       if (verdict == RoutingVerdict::Refused) sessions.Close(people.Session, TOpenSessions::Ended::Stopped);
       if (verdict == RoutingVerdict::Over) sessions.Close(people.Session, TOpenSessions::Ended::Delivered);
       if (verdict == RoutingVerdict::InDoubt && !CampaignOf(people.Session, look.CampaignsFolder).empty())
-        sessions.Delete(people.Session); // its campaign asks about them
-    } catch (const ETovarelle &) {       // it is asked about again
+        sessions.Close(people.Session, TOpenSessions::Ended::Lost); // its campaign asks about them
+    } catch (const ETovarelle &) {                                  // it is asked about again
       look.IsComplete = false;
     }
   }
@@ -319,8 +319,8 @@ std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) 
 void TBlockedMeanwhile::NameTooLate(const TLook &told) {
   std::vector<std::string> people;
   for (const auto &[id, addresses] : told.TooLate) try {
-      const TOpenSessions sessions(told.Folder);
-      told.InDoubt.contains(id) ? sessions.Delete(id) : sessions.Close(id, TOpenSessions::Ended::Delivered);
+      TOpenSessions(told.Folder)
+          .Close(id, told.InDoubt.contains(id) ? TOpenSessions::Ended::Lost : TOpenSessions::Ended::Delivered);
       for (const std::string &address : addresses) people.push_back(address + " (" + NameOf(told, id) + ")");
     } catch (const ETovarelle &) { // the next look finds them again
     }
@@ -354,7 +354,7 @@ std::vector<std::string> TBlockedMeanwhile::KeepDoubtful(const TLook &told) {
   for (const auto &[id, people] : told.InDoubt) try {
       if (!CampaignOf(id, told.CampaignsFolder).empty() || !named_.insert(id).second) continue;
       kept.push_back(KeepPeople(told, id, people));
-      TOpenSessions(told.Folder).Delete(id);
+      TOpenSessions(told.Folder).Close(id, TOpenSessions::Ended::Lost);
     } catch (const ETovarelle &) { // the next start tries it again
     }
   return kept;

@@ -324,6 +324,9 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
     EXPECT_EQ(asked, next.asked);
     EXPECT_EQ(sessions.Find(next.id)->State, next.state);
     EXPECT_FALSE(people.Exist());
+    EXPECT_THAT(TOpenSessions(session.Folders.Blacklists).Closed(),
+                testing::Contains(next.id + (next.asked.empty() ? "\tdelivered" : "\tlost")))
+        << "a restored platform hears that it is over";
     asked.clear();
     Ask();
     EXPECT_FALSE(WaitUntil([&] { return !asked.empty(); }, 100)) << "again";

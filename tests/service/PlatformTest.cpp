@@ -555,6 +555,23 @@ TEST_F(Platform, WhomItHasForgottenSinceTheBackupIsNotCountedAsNobody) {
   EXPECT_EQ(Numbers(id).ReadString(id, "forgotten"), "true");
 }
 
+TEST_F(Platform, WhatAProgramHasGivenUpStaysSoAfterARestore) {
+  const std::string id = Announce(), backup = folder / "service.zip";
+  ASSERT_EQ(Submit(id, Archive("Hello", people), {}, 2), 200);
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  Confirm(id);
+  ASSERT_TRUE(Ends(id));
+  const size_t reached = mails.Reached().size();
+  service.Restore(backup);
+  ASSERT_EQ(Numbers(id).ReadString(id, "state"), "0") << "it asks";
+  const std::string page = "/cancelCampaign2?id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
+  Ask(service, "/qv/told", "session\t" + id + "\tlost\r\nmark\t" + LifeMark());
+  Ask(service, page + "&answer=send", "x");
+  ASSERT_TRUE(Ends(id));
+  EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8") << "nobody who may have it is free";
+  EXPECT_EQ(mails.Reached().size(), reached);
+}
+
 /// From Friday evening on, say: nobody looks before Monday, or after the holidays.
 TEST_F(Platform, AMailServerThatPutsEverybodyOffMakesNoBounces) {
   std::atomic<bool> isBroken = true;

@@ -823,7 +823,42 @@ TEST_F(PlatformSend, WhoIsInDoubtInADeletedCampaignIsFoundInAFile) {
   ASSERT_TRUE(std::regex_search(ask.Asked.front(), found, std::regex("/.*/Spring .*\\.txt"))) << ask.Asked.front();
   EXPECT_THAT(ask.Asked, testing::ElementsAre(LocFormat("qsDoubtfulGoneCampaigns", "|\t" + found.str())));
   EXPECT_THAT(ReadFile(found.str()), AllOf(HasSubstr(Address(1)), Not(HasSubstr(Address(0))))) << "the other has it";
+  EXPECT_THAT(TOpenSessions(workspace->Folders.Blacklists).Closed(), testing::Contains(id + "\tlost"));
   DeleteFile(found.str());
+}
+
+TEST_F(PlatformSend, WhatEndedWithSomebodyInDoubtNeverLeavesAgain) {
+  const std::string backup = disk / "service.zip";
+  MakeList(2);
+  UseRouting(true);
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 6)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Other/")); // it isn't open when it ends
+  const TOpenSessions open(workspace->Folders.Blacklists);
+  const std::string id = open.Items().front().Id;
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  TDatabase(service.Data() + "Service.db")
+      .Prepare("INSERT INTO missed(session, address, isLeftOut) VALUES(?, ?, 0)")
+      .Run(id, Address(1));
+  ASSERT_TRUE(WaitUntil([&] { return !open.Has(id); }, 30'000));
+  service.Kill();
+  std::filesystem::remove_all(service.Data());
+  service.Restore(backup);
+  workspace->Tracking.AskForAccount();
+  EXPECT_TRUE(WaitUntil(
+      [&] {
+        TDatabase data(service.Data() + "Service.db");
+        TStatement session = data.Prepare("SELECT 1 FROM sessions WHERE id = ? AND stage = 8");
+        return session.Run(id);
+      },
+      30'000));
+  ask.Asked.clear();
+  ask.Answer(Modal::No); // they don't get it again
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  EXPECT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_THAT(server.Reached(), SizeIs(2));
 }
 
 TEST_F(PlatformSend, ARestoredServiceHearsFromAProgramThatShowsAMessage) {
