@@ -809,7 +809,7 @@ std::vector<std::string> TBlacklists::BlockByRemarks(const TRowRefusals &remarks
     question.rows.push_back({.name = row.Address,
                              .remark = row.Column,
                              .text = WhatSaysNo(row.Value),
-                             .ticked = question.rows.size() < plain});
+                             .ticked = true}); // nobody knows all words for it: who says nothing writes to nobody
   const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
   if (!ticks) throw EAbort();
   std::vector<std::string> people;

@@ -335,7 +335,7 @@ bool TOpenQuestions::SettleMails() {
       question.rows.push_back({.name = person.Who,
                                .remark = RemarkAbout(person, session_.Campaign),
                                .text = person.Words,
-                               .ticked = isSure});
+                               .ticked = isSure || IsOfList(person)}); // he was left unticked where the words stood
   }
   if (rows.empty()) return true;
   if (std::ranges::all_of(rows, [](const auto &row) { return row.first.second.starts_with(' '); }))

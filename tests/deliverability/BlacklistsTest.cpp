@@ -454,8 +454,10 @@ TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
     add(people, "forged@x.example", TClaim::Perhaps, "forged@x.example", "Please unsubscribe me from the newsletter.",
         "mallory@x.example");
     add(people, "mallory@x.example", TClaim::Perhaps, "forged@x.example", "Please unsubscribe me from the newsletter.");
-    for (int i = 100; i < 400; ++i)
-      add(people, "p" + std::to_string(i) + "@x.example", TClaim::Perhaps, "", "no candles");
+    for (int i = 100; i < 400; ++i) {
+      const std::string who = "p" + std::to_string(i) + "@x.example";
+      add(people, who, TClaim::Perhaps, who, "no candles");
+    }
   });
   std::string everybody = "Email\ntwice@x.example\nsure@x.example\nforged@x.example\n"; // mallory@ isn't in the list
   for (int i = 100; i < 400; ++i) everybody += "p" + std::to_string(i) + "@x.example\n";
@@ -1580,7 +1582,7 @@ TEST_F(Blacklists, EachRemarkIsAnsweredByItself) {
   const auto blocked = lists.CreateRowlists(true).Lists;
   ASSERT_EQ(ask.Ticks.rows.size(), 4U);
   EXPECT_EQ(ask.Ticks.rows[0].text + ask.Ticks.rows[1].text, "passed away in MayNo more mails");
-  EXPECT_TRUE(ask.Ticks.rows[1].ticked && !ask.Ticks.rows[2].ticked);
+  EXPECT_TRUE(ask.Ticks.rows[1].ticked && ask.Ticks.rows[2].ticked);
   EXPECT_TRUE(blocked->IsInBlackList("ann@x.example"));
   EXPECT_FALSE(blocked->IsInBlackList("ben@x.example") || blocked->IsInBlackList("cid@x.example"));
   ask.Asked.clear();
