@@ -97,11 +97,10 @@ bool SaysSomethingElse(std::string_view sketch, std::string_view later) {
 
 bool ShareNewWords(std::string_view sketch, std::string_view other, std::string_view former) {
   constexpr int mostMistyped = 3; // words
-  const std::vector<std::string_view> theirs = HashesOf(other), known = HashesOf(former);
-  std::vector<std::string_view> added, common;
-  std::ranges::set_difference(HashesOf(sketch), known, std::back_inserter(added));
-  for (const auto &words : {theirs, known}) // what is behind may be missing there
-    if (words.size() == MostHashes) std::erase_if(added, [&](std::string_view hash) { return hash > words.back(); });
+  const std::vector<std::string_view> theirs = HashesOf(other);
+  std::vector<std::string_view> added = WordsAdded(sketch, former), common;
+  if (theirs.size() == MostHashes) // what is behind may be missing there
+    std::erase_if(added, [&](std::string_view hash) { return hash > theirs.back(); });
   std::ranges::set_intersection(added, theirs, std::back_inserter(common));
   return std::ssize(added) <= mostMistyped || 2 * common.size() >= added.size();
 }

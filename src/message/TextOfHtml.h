@@ -10,7 +10,8 @@ std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
 /// between parts, with all empty lines, and with what nobody sees; then without pictures that are no links, and with what the
 /// page's styles hide; then with raised digits as others, and with what is struck out; then with empty lines around lists within
 /// lists; then with numbers that the page doesn't show, with one blank between columns, and with pictures' words among the others;
-/// then with lines in one that only their looks part; then without marks for the columns in which a row says nothing. Campaigns keep such texts, and digests of them.
+/// then with lines in one that only their looks part; then without marks for the columns in which a row says nothing. Campaigns
+/// keep such texts, and digests of them.
 std::array<std::string, 9> TextsOfHtml(std::string_view html);
 /// Mail programs take an address in a text to end at its first blank. Names of fields keep theirs.
 std::string AddressInText(std::string_view address);

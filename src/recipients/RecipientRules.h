@@ -21,8 +21,8 @@ void StepRow(TProgress *progress, int row, int count);
 /// `changed` gets those that are written otherwise than before, not only taken out of a text: "ann@x,fr → ann@x.fr".
 void CorrectAddresses(TDataList &list, TProgress *progress = nullptr, std::vector<std::string> *changed = nullptr);
 /// Who has several addresses in the cell `email` gets his messages at the first, and the list keeps the others in the column
-/// `others`: a new one without it. Returns these, by their keys: what is known of somebody there holds for him. Not when one of them has a note
-/// somewhere, here or in `known`.
+/// `others`: a new one without it. Returns these, by their keys: what is known of somebody there holds for him. Not when one of
+/// them has a note somewhere, here or in `known`.
 std::vector<TMovedPerson> UseFirstAddresses(TDataList &list, int email, const TDataList &known, TReachedPeople &reached,
                                             std::vector<std::string> *changed = nullptr, int others = -1);
 /// The column in which a list of recipients keeps them; -1 without it.

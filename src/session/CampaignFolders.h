@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-/// Beside the files of a record: what its latest send says, and behind a blank the digests of its message. The settings of the campaign tell it only once that has ended.
+/// Beside the files of a record: what its latest send says, and behind a blank the digests of its message. The settings of the
+/// campaign tell it only once that has ended.
 inline constexpr const char *SentWordsFile = ".words";
 /// There, too: the sentences of that message (campaign/WordSketch.h).
 inline constexpr const char *SentSentencesFile = ".sentences";

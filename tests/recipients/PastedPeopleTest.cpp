@@ -1,4 +1,5 @@
-// People as letters, mails and notes name them. A word that isn't known to be harmless keeps everybody beside it from being written to.
+// People as letters, mails and notes name them. A word that isn't known to be harmless keeps everybody beside it from being
+// written to.
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedLetter.h"
 #include "shared/Strings.h"

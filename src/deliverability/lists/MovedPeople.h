@@ -28,7 +28,7 @@ void KeepAtBoth(const std::string &blacklistsFolder, TMovedPeople people);
 /// The addresses on these blacklists, and of who has complained. Throws ETovarelle.
 std::vector<std::string> BlockedAddresses(const std::string &blacklistsFolder,
                                           const std::vector<std::string> &blacklists);
-/// `others`: who may have moved, too, as far as names tell. Who is blocked at one of his addresses and not at the other is to be asked about, but once. `blacklists`: paths of those
-/// that are minded. Throws ETovarelle.
+/// `others`: who may have moved, too, as far as names tell. Who is blocked at one of his addresses and not at the other is to be
+/// asked about, but once. `blacklists`: paths of those that are minded. Throws ETovarelle.
 void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
                        const TMovedPeople &others = {});
